@@ -1,7 +1,7 @@
 import type { CanvasNodeGroup, WorkflowEdge, WorkflowNode } from '../../shared/records/workflow.ts';
 import type { CanvasContext } from './CanvasContext.ts';
 import type { OpenCanvasProject } from './CanvasState.ts';
-import { createCanvasUndo } from './createCanvasUndo.ts';
+import { createCanvasUndo, withProject, withUndoStep } from './createCanvasUndo.ts';
 import type { RunGuards } from './createRunGuards.ts';
 import { markStaleNodes, nodeChangeScope } from './runs/markStaleNodes.ts';
 
@@ -15,15 +15,10 @@ export type CanvasEditing = ReturnType<typeof createCanvasEditing>;
 /** Changes the open project, so that each change can be undone and is known to be unsaved. */
 export function createCanvasEditing(context: CanvasContext, guards: RunGuards) {
   const { store } = context;
-  const undo = createCanvasUndo(context, guards, changeProject);
+  const undo = createCanvasUndo(context, guards);
 
   /** Writes into the open project without an undo entry. */
-  function changeProject(change: Partial<OpenCanvasProject>): void {
-    store.set(({ project }) => ({
-      project: { ...project, ...change, updatedAt: new Date().toISOString() },
-      dirty: true,
-    }));
-  }
+  const changeProject = (change: Partial<OpenCanvasProject>): void => store.set((state) => withProject(state, change));
 
   function commitGraphChange(
     workflowNodes: WorkflowNode[],
@@ -31,8 +26,10 @@ export function createCanvasEditing(context: CanvasContext, guards: RunGuards) {
     { remember = true }: CommitOptions = {},
   ): void {
     if (guards.refuseDuringRunTransition('修改节点')) return;
-    if (remember) undo.pushUndoSnapshot();
-    changeProject({ workflowNodes, workflowEdges });
+    store.set((state) => ({
+      ...(remember && withUndoStep(state)),
+      ...withProject(state, { workflowNodes, workflowEdges }),
+    }));
   }
 
   /** Results that the change outdates are marked. */

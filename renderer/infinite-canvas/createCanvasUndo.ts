@@ -1,7 +1,7 @@
 import { listNodeFields } from '../../shared/infiniteCanvas/workflowNodeFields.ts';
 import type { WorkflowNode } from '../../shared/records/workflow.ts';
 import type { CanvasContext } from './CanvasContext.ts';
-import type { CanvasUndoSnapshot, OpenCanvasProject } from './CanvasState.ts';
+import type { CanvasState, CanvasUndoSnapshot, OpenCanvasProject } from './CanvasState.ts';
 import type { RunGuards } from './createRunGuards.ts';
 import { choiceFields, staleConfigFields } from './runs/markStaleNodes.ts';
 
@@ -12,44 +12,11 @@ const undoLimit = 40;
 export function createCanvasUndo(
   { store, showCanvasMessage, tellFailure }: CanvasContext,
   { refuseWhileLocalGenerations, refuseDuringRunTransition }: RunGuards,
-  changeProject: (change: Partial<OpenCanvasProject>) => void,
 ) {
-  function captureUndoSnapshot(): CanvasUndoSnapshot {
-    const { project, viewport, selectedNodeId, selectedNodeIds } = store.get();
-    const { title, workflowNodes, workflowEdges, workflowQueue, workflowSettings } = project;
-    return {
-      title,
-      workflowNodes,
-      workflowEdges,
-      workflowQueue,
-      workflowSettings,
-      viewport,
-      selectedNodeId,
-      selectedNodeIds,
-    };
-  }
-
-  function pushUndoSnapshot(snapshot = captureUndoSnapshot()): void {
-    store.set(({ undoStack }) => ({
-      undoStack: [...undoStack, snapshot].slice(-undoLimit),
-      redoStack: [],
-      dirty: true,
-    }));
-  }
-
-  function restoreUndoSnapshot(snapshot: CanvasUndoSnapshot): void {
-    const { viewport, selectedNodeId, selectedNodeIds, elsewhere: _, ...content } = snapshot;
-    const nodeIds = new Set(content.workflowNodes.map(({ id }) => id));
-    const workflowNodes = keepNewerResults(content.workflowNodes, store.get().project.workflowNodes);
-    changeProject({ ...content, workflowNodes });
-    store.set({
-      viewport,
-      viewInitialized: true,
-      selectedNodeId: selectedNodeId !== null && nodeIds.has(selectedNodeId) ? selectedNodeId : null,
-      selectedNodeIds: selectedNodeIds.filter((id) => nodeIds.has(id)),
-      connectingPort: null,
-    });
-  }
+  const captureUndoSnapshot = (): CanvasUndoSnapshot => captureSnapshot(store.get());
+  const pushUndoSnapshot = (snapshot?: CanvasUndoSnapshot): void => store.set((state) => withUndoStep(state, snapshot));
+  const restoreUndoSnapshot = (snapshot: CanvasUndoSnapshot): void =>
+    store.set((state) => withSnapshot(state, snapshot));
 
   /** Goes to the newest entry of one stack and puts the present onto the other. */
   function step(from: 'undoStack' | 'redoStack', to: 'undoStack' | 'redoStack'): void {
@@ -61,8 +28,8 @@ export function createCanvasUndo(
       [from]: state[from].slice(0, -1),
       [to]: [...state[to], present],
       historySteps: state.historySteps + 1,
+      ...withSnapshot(state, snapshot),
     }));
-    restoreUndoSnapshot(snapshot);
     showCanvasMessage(''); // it told of what has just been taken back
     if (elsewhere) tellFailure(from === 'undoStack' ? elsewhere.undo() : elsewhere.redo());
   }
@@ -78,6 +45,47 @@ export function createCanvasUndo(
   }
 
   return { captureUndoSnapshot, pushUndoSnapshot, restoreUndoSnapshot, undoCanvasChange, redoCanvasChange };
+}
+
+// Each answers what changes in the state: what a large canvas shows is worked out anew with every change.
+
+export const withProject = ({ project }: CanvasState, change: Partial<OpenCanvasProject>): Partial<CanvasState> => ({
+  project: { ...project, ...change, updatedAt: new Date().toISOString() },
+  dirty: true,
+});
+
+export const withUndoStep = (state: CanvasState, snapshot = captureSnapshot(state)): Partial<CanvasState> => ({
+  undoStack: [...state.undoStack, snapshot].slice(-undoLimit),
+  redoStack: [],
+  dirty: true,
+});
+
+function captureSnapshot({ project, viewport, selectedNodeId, selectedNodeIds }: CanvasState): CanvasUndoSnapshot {
+  const { title, workflowNodes, workflowEdges, workflowQueue, workflowSettings } = project;
+  return {
+    title,
+    workflowNodes,
+    workflowEdges,
+    workflowQueue,
+    workflowSettings,
+    viewport,
+    selectedNodeId,
+    selectedNodeIds,
+  };
+}
+
+function withSnapshot(state: CanvasState, snapshot: CanvasUndoSnapshot): Partial<CanvasState> {
+  const { viewport, selectedNodeId, selectedNodeIds, elsewhere: _, ...content } = snapshot;
+  const nodeIds = new Set(content.workflowNodes.map(({ id }) => id));
+  const workflowNodes = keepNewerResults(content.workflowNodes, state.project.workflowNodes);
+  return {
+    ...withProject(state, { ...content, workflowNodes }),
+    viewport,
+    viewInitialized: true,
+    selectedNodeId: selectedNodeId !== null && nodeIds.has(selectedNodeId) ? selectedNodeId : null,
+    selectedNodeIds: selectedNodeIds.filter((id) => nodeIds.has(id)),
+    connectingPort: null,
+  };
 }
 
 const resultFields = listNodeFields('result');
