@@ -1,8 +1,9 @@
+import { deriveOnce } from '../../../shared/deriveOnce.ts';
 import { isRestoringActiveProject } from '../project/isRestoringActiveProject.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { useCanvas, useCanvasState } from '../useCanvas.ts';
 import type { CanvasState } from '../CanvasState.ts';
-import { deriveChosenCards } from './chosenCards.ts';
+import { deriveSelectedIds } from './chosenCards.ts';
 import { canvasWorldSize, minimapViewportRect } from './canvasViewport.ts';
 import styles from './Minimap.module.css';
 import { ScrolledSheet } from './ScrolledSheet.tsx';
@@ -10,18 +11,22 @@ import { deriveStageNodes, type StageNode } from './stageNodes.ts';
 
 const mapSize = { width: 160, height: 84 };
 
-const drawShape = (cards: StageNode[]): string =>
-  cards.map(({ rect: { x, y, width, height } }) => `M${x} ${y}h${width}v${height}h${-width}z`).join('');
-
-const deriveOthersShape = createDerivation(
-  (state: CanvasState) => [deriveStageNodes(state), deriveChosenCards(state).cards] as const,
-  (nodes, chosen) => drawShape([...nodes.values()].filter(({ node }) => !chosen.has(node.id))),
+const drawCard = deriveOnce(
+  ({ rect: { x, y, width, height } }: StageNode) => `M${x} ${y}h${width}v${height}h${-width}z`,
 );
 
-const deriveChosenShape = createDerivation(
-  (state: CanvasState) => [deriveChosenCards(state).cards] as const,
-  (chosen) => drawShape([...chosen.values()]),
-);
+/** The selected nodes are drawn apart: a gesture moves no others. */
+const createShape = (isSelected: boolean) =>
+  createDerivation(
+    (state: CanvasState) => [deriveStageNodes(state), deriveSelectedIds(state)] as const,
+    (nodes, selectedIds) =>
+      [...nodes.values()]
+        .filter(({ node }) => selectedIds.has(node.id) === isSelected)
+        .map(drawCard)
+        .join(''),
+  );
+const deriveSelectedShape = createShape(true);
+const deriveOthersShape = createShape(false);
 
 /** Where the view lies in the world. */
 export function Minimap() {
@@ -32,8 +37,7 @@ export function Minimap() {
     const { workflowNodes, workflowEdges } = state.project;
     return { shape: deriveOthersShape(state), nodeCount: workflowNodes.length, edgeCount: workflowEdges.length };
   });
-  const chosenShape = useCanvasState(deriveChosenShape);
-  const { x, y } = useCanvasState((state) => deriveChosenCards(state).shift);
+  const selectedShape = useCanvasState(deriveSelectedShape);
   return (
     <div data-stage-part className={styles.map}>
       {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the button “适应” and the wheel do the same */}
@@ -47,7 +51,7 @@ export function Minimap() {
       >
         <svg viewBox={`0 0 ${canvasWorldSize.width} ${canvasWorldSize.height}`} preserveAspectRatio="none" aria-hidden>
           <path d={shape} />
-          <path d={chosenShape} style={{ transform: `translate(${x}px, ${y}px)` }} />
+          <path d={selectedShape} />
         </svg>
         <ScrolledSheet x={(view.left / 100) * mapSize.width} y={(view.top / 100) * mapSize.height}>
           <div

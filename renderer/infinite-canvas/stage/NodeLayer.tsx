@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { InfiniteCanvasNodeCard } from '../nodes/InfiniteCanvasNodeCard.tsx';
 import { useCanvasState } from '../useCanvas.ts';
-import { deriveChosenCards, selectCardsBelow } from './chosenCards.ts';
+import { deriveChosenCards, deriveSelectedIds, selectCardsBelow } from './chosenCards.ts';
 import { ChosenLayer } from './ChosenLayer.tsx';
 import styles from './NodeLayer.module.css';
 import { NodeOutline, selectHasIcons } from './NodeOutline.tsx';
@@ -35,9 +35,8 @@ interface PlacedCardsProps {
 }
 
 function PlacedCards({ cards, readableIds, drawnElsewhere }: PlacedCardsProps) {
-  const selectedIds = useCanvasState(({ selectedNodeId, selectedNodeIds }) => [selectedNodeId, ...selectedNodeIds]);
+  const selected = useCanvasState(deriveSelectedIds);
   const hasIcons = useCanvasState(selectHasIcons);
-  const selected = new Set(selectedIds);
   const chosenOutlines = cards.filter(
     ({ node: { id } }) => selected.has(id) && !readableIds?.has(id) && !drawnElsewhere?.has(id),
   );

@@ -1,9 +1,18 @@
 import type { CanvasPoint } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
+import { uniqueValues } from '../../../shared/uniqueValues.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { keepSet } from './keepSet.ts';
 import type { StageNode, StageNodes } from './stageNodes.ts';
 import { deriveCardsInView, deriveDrawnCards, selectIsFromAfar } from './stageView.ts';
+
+/** The same set, whichever of them was pressed last. */
+export const deriveSelectedIds = createDerivation(
+  ({ selectedNodeId, selectedNodeIds }: CanvasState) => [selectedNodeId, selectedNodeIds] as const,
+  keepSet((selectedNodeId: string | null, selectedNodeIds: readonly string[]) =>
+    uniqueValues([selectedNodeId, ...selectedNodeIds]),
+  ),
+);
 
 /** From afar, chosen cards lie on a layer of their own: while they move together, only `shift` changes. */
 interface ChosenCards {
@@ -14,8 +23,7 @@ interface ChosenCards {
 }
 
 export const deriveChosenCards = createDerivation(
-  (state: CanvasState) =>
-    [deriveCardsInView(state), selectIsFromAfar(state), state.selectedNodeId, state.selectedNodeIds] as const,
+  (state: CanvasState) => [deriveCardsInView(state), selectIsFromAfar(state), deriveSelectedIds(state)] as const,
   createChosenKeeper(),
 );
 
@@ -24,11 +32,9 @@ function createChosenKeeper() {
   return (
     cardsInView: readonly StageNode[],
     isFromAfar: boolean,
-    selectedNodeId: string | null,
-    selectedNodeIds: readonly string[],
+    selectedIds: ReadonlySet<string | null>,
   ): ChosenCards => {
-    const selectedIds = new Set(isFromAfar ? [selectedNodeId, ...selectedNodeIds] : []);
-    const chosen = cardsInView.filter(({ node }) => selectedIds.has(node.id));
+    const chosen = isFromAfar ? cardsInView.filter(({ node }) => selectedIds.has(node.id)) : [];
     const shift = findShift(chosen, known.cards);
     const cards = new Map(
       chosen.map((card) => {
