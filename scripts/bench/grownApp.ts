@@ -13,6 +13,12 @@ import { readMemory, readProcessorTime } from './readProcesses.ts';
 const fewWorks = 3200;
 const returnCount = 5;
 
+interface AppCosts {
+  memory: number;
+  start: number;
+  comeback: number;
+}
+
 export async function measure(): Promise<Measurement[]> {
   const [few, many] = [await tryApp(fewWorks), await tryApp(10 * fewWorks)];
   const reference = 'a tenth of the library';
@@ -27,13 +33,24 @@ export async function measure(): Promise<Measurement[]> {
   ];
 }
 
-async function tryApp(workCount: number): Promise<{ memory: number; start: number; comeback: number }> {
+async function tryApp(workCount: number): Promise<AppCosts> {
   const folder = await mkdtemp(join(tmpdir(), 'grown-bench-'));
   const standIn = await startStandIn();
   try {
     const { id: userId } = await standIn.signUp(seller);
     await createGrownLibrary(join(folder, 'app'), userId, workCount);
-    const app = await startApp({ folder, backendUrl: standIn.url });
+    const tryStart = () => measureApp(folder, standIn.url);
+    await tryStart(); // the first start prepares the whole library for the sync
+    return await tryStart();
+  } finally {
+    await standIn.stop();
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+async function measureApp(folder: string, backendUrl: string): Promise<AppCosts> {
+  const app = await startApp({ folder, backendUrl });
+  try {
     await signIn(app.page);
     const start = await awaitRest(app);
     const memory = await readMemory(app.process);
@@ -41,13 +58,10 @@ async function tryApp(workCount: number): Promise<{ memory: number; start: numbe
       await app.page.evaluate(() => void window.dispatchEvent(new Event('focus')));
       await delay(1000);
     }
-    const comeback = ((await awaitRest(app)) - start) / returnCount;
+    return { memory, start, comeback: ((await awaitRest(app)) - start) / returnCount };
+  } finally {
     app.process.kill();
     await app.ended;
-    return { memory, start, comeback };
-  } finally {
-    await standIn.stop();
-    await rm(folder, { recursive: true, force: true });
   }
 }
 
