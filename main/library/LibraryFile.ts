@@ -8,7 +8,7 @@ import { ChangeLog } from '../../shared/node/ChangeLog.ts';
 import { noteEarlierDeletions } from './createDeletions.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { changeTriggers, RecordChanges } from './RecordChanges.ts';
-import { creationScript, grownJobCount, grownJobIndexes, laterColumns, ownerIndex } from './schema.ts';
+import { creationScript, jobIndexes, laterColumns } from './schema.ts';
 import { shrinkStoredRuns } from './shrinkRuns.ts';
 import { loadSqlite, type MemoryDatabase, type Row, type SqlParameters } from '../../shared/node/sqliteEngine.ts';
 
@@ -27,7 +27,6 @@ export class LibraryFile implements LibraryStore {
   #isWriteWaiting = false;
   /** The database's change count as the file holds it, or as the write under way does. */
   #savedChangeCount = -1;
-  #hasGrownIndexes = false;
 
   constructor(userDataPath: string) {
     this.dbPath = join(userDataPath, 'lensmora.sqlite');
@@ -41,8 +40,7 @@ export class LibraryFile implements LibraryStore {
     try {
       this.transaction(() => this.exec(creationScript));
       for (const column of laterColumns) await this.ensureColumn(...column);
-      this.exec(ownerIndex);
-      this.#indexGrownJobs();
+      this.exec(jobIndexes);
       noteEarlierDeletions(this);
       shrinkStoredRuns(this);
       this.#database.watch(changeTriggers, (kind, id) => this.recordChanges.note(kind, id));
@@ -129,15 +127,8 @@ export class LibraryFile implements LibraryStore {
     }
   }
 
-  #indexGrownJobs(): void {
-    if (this.#hasGrownIndexes) return;
-    this.#hasGrownIndexes = this.rows('SELECT 1 FROM product_jobs LIMIT 1 OFFSET ?', [grownJobCount]).length > 0;
-    if (this.#hasGrownIndexes) this.exec(grownJobIndexes);
-  }
-
   /** One write of everything as it is now. */
   async persistSnapshot(): Promise<void> {
-    this.#indexGrownJobs();
     const image = this.requireDb().export();
     await writeFileAtomically(this.dbPath, image, { mode: 0o600 });
     await this.#changeLog.restart(image);

@@ -234,17 +234,12 @@ export const isOpen = "status IN ('queued', 'running')";
 export const isDamaged = 'NOT json_valid(payload_json)';
 export const hasTrashedResults = `payload_json GLOB '*"trashedResults"*'`;
 
-/** Needs one of the later columns. */
-export const ownerIndex =
-  'CREATE INDEX IF NOT EXISTS idx_product_jobs_user_created_at ON product_jobs (user_id, created_at DESC)';
-
-/** A library with fewer jobs is read as quickly without the indexes below. */
-export const grownJobCount = 200;
 /**
- * Without them each order, each look into the bin and each return to the window would read the text of all jobs: hundreds
- * of megabytes after some years.
+ * They need the later columns. Without them each order, each look into the bin and each return to the window would read
+ * the text of all jobs: hundreds of megabytes after some years.
  */
-export const grownJobIndexes = `
+export const jobIndexes = `
+  CREATE INDEX IF NOT EXISTS idx_product_jobs_user_created_at ON product_jobs (user_id, created_at DESC);
   CREATE INDEX IF NOT EXISTS idx_product_jobs_order_key ON product_jobs (user_id, ${orderKey});
   CREATE INDEX IF NOT EXISTS idx_product_jobs_source ON product_jobs (user_id, source_image_path);
   CREATE INDEX IF NOT EXISTS idx_product_jobs_open ON product_jobs (user_id) WHERE ${isOpen};
