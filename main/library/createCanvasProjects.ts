@@ -240,6 +240,7 @@ function withoutResults(node: WorkflowNode): WorkflowNode {
     resultPath: _path,
     resultPaths: _paths,
     resultProducts: _products,
+    resultPoints: _points,
     jobId: _job,
     runId: _run,
     runProduct: _product,

@@ -201,6 +201,7 @@ const workflowNode = shape<WorkflowNode>()('id kind title x y width height', {
   status: nodeStatus,
   queueImageNames: membersOf(text),
   resultProducts: membersOf(text),
+  resultPoints: membersOf(number),
   orderedModel: shape<OrderedModel>()('insteadOf', each(text, 'insteadOf providerId modelId quality sizePresetId')),
   agreedPrice: shape<AgreedPrice>()('order points', { order: text, points: number }),
   sourceDimensions: dimensions,

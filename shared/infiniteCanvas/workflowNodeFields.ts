@@ -40,6 +40,7 @@ const fieldKinds = {
   filledOrders: 'result',
   runProduct: 'result',
   resultProducts: 'result',
+  resultPoints: 'result',
   resultPath: 'result',
   resultPaths: 'result',
   resultMediaType: 'result',

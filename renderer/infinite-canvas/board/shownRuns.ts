@@ -3,7 +3,7 @@ import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { buildCanvasCandidateSet } from '../nodes/buildCanvasCandidateSet.ts';
 import { judgeProduct } from '../runs/displayedNodes.ts';
-import { nameFile } from '../runs/productResults.ts';
+import { nameFile, sumResultPoints } from '../runs/productResults.ts';
 import { findProductRunId, findRun } from '../runs/runSelection.ts';
 import { deriveWorkflow } from '../unplacedNodes.ts';
 
@@ -25,7 +25,7 @@ export const deriveShownRuns = createDerivation(
       const isPinned = runId !== findProductRunId({ selectedRunIdByQueueItemId: {}, runs }, item);
       const shownRun = { item, run, steps: stepsByRunId[runId] ?? [], product: nameFile(item.sourcePath), isPinned };
       const { steps, overtaking } = judgeProduct(shownRun, workflow);
-      const known = [...steps, ...overtaking.map((node) => createOwnStep(node, runId))];
+      const known = [...steps, ...overtaking.map((node) => createOwnStep(node, shownRun.product, runId))];
       return [
         { itemId: item.id, runId, steps: run?.id === runId ? [...known, ...listUnbegunSteps(run, known)] : known },
       ];
@@ -38,7 +38,7 @@ export const deriveShownRuns = createDerivation(
 );
 
 /** What a node has made by itself for the product since. */
-function createOwnStep(node: WorkflowNode, runId: string): CanvasRunStep {
+function createOwnStep(node: WorkflowNode, product: string, runId: string): CanvasRunStep {
   const { id: nodeId, title: nodeTitle, generatedPrompt, stale = false } = node;
   const { candidates } = buildCanvasCandidateSet(node);
   const selected = candidates.flatMap((candidate, index) => (candidate.selected ? index : []));
@@ -47,6 +47,7 @@ function createOwnStep(node: WorkflowNode, runId: string): CanvasRunStep {
     outputPaths: candidates.map(({ displayPath }) => displayPath),
     selectedOutputIndices: selected,
     prompt: generatedPrompt,
+    chargedPoints: sumResultPoints(node, product),
     stale,
   };
 }

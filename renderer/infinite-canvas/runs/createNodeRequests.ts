@@ -38,7 +38,7 @@ export function createNodeRequests({ store, bridge, showCanvasMessage }: CanvasC
     const [productImagePath] = collectUpstreamImages(node.id, nodes, edges);
     const idempotencyKey = openRequest(generation, createPromptIdempotencyKey('single'), '提示词生成已取消。');
     try {
-      const { prompt } = await bridge.generatePrompt({
+      const { prompt, costPoints } = await bridge.generatePrompt({
         idempotencyKey,
         mediaType: 'text',
         providerId,
@@ -46,7 +46,12 @@ export function createNodeRequests({ store, bridge, showCanvasMessage }: CanvasC
         productImagePath,
         extraRequirements: node.prompt?.trim() || '请根据当前输入给出有帮助的中文回答',
       });
-      onResults({ promptProviderId: providerId, promptModelId: modelId, generatedPrompt: prompt });
+      onResults({
+        promptProviderId: providerId,
+        promptModelId: modelId,
+        generatedPrompt: prompt,
+        resultPoints: { '': costPoints },
+      });
     } finally {
       void onRefreshStatus();
     }
@@ -60,10 +65,18 @@ export function createNodeRequests({ store, bridge, showCanvasMessage }: CanvasC
     for (const job of useful) {
       const ended = isActiveJob(job) ? await placeOrder(run, job.request, job.id) : job;
       // The settings may have been changed since.
-      const { resultPath, resultPaths, resultMediaType, jobId } = readResults(node, ended, job.request);
+      const { resultPath, resultPaths, resultMediaType, jobId, resultPoints } = readResults(node, ended, job.request);
       filledOrders.push(job.request.idempotencyKey!);
       const resultProducts = nameProducts(run, ended, job.request);
-      onResults({ resultPath, resultPaths, resultMediaType, jobId, resultProducts, filledOrders: [...filledOrders] });
+      onResults({
+        resultPath,
+        resultPaths,
+        resultMediaType,
+        resultPoints,
+        resultProducts,
+        jobId,
+        filledOrders: [...filledOrders],
+      });
     }
     if (!mayOrder) return tellMissing(node, (node.orderCount ?? 0) - useful.length, earlierJobs);
     const orders = listNodeOrders(run, store.get().props);
@@ -112,14 +125,22 @@ function readResults({ title }: WorkflowNode, job: GenerationJob, order: NodeOrd
   const [first] = job.results;
   if (!first) throw new Error(`${title} 未返回生成${isVideo ? '视频' : '结果'}。${describeJobErrors(job)}`);
   const { providerId, modelId } = first;
+  const paths = job.results.map((result) => ('videoPath' in result ? result.videoPath : result.imagePath));
+  const { chargedPoints } = job;
+  const resultPoints =
+    chargedPoints === undefined
+      ? {}
+      : Object.fromEntries(paths.map((path) => [nameFile(path), chargedPoints / paths.length]));
   if ('videoPath' in first) {
     const { aspectRatio, durationSeconds, videoPath: resultPath } = first;
-    return { resultPath, resultMediaType: 'video', jobId: job.id, providerId, modelId, aspectRatio, durationSeconds };
+    const facts = { resultPath, resultPoints, jobId: job.id, providerId, modelId };
+    return { ...facts, resultMediaType: 'video', aspectRatio, durationSeconds };
   }
   const { quality, sizePresetId }: Partial<ProductShotRequest> = isVideo ? {} : order;
   return {
     resultPath: first.imagePath,
-    resultPaths: job.results.flatMap((result) => ('imagePath' in result ? result.imagePath : [])),
+    resultPaths: paths,
+    resultPoints,
     resultMediaType: 'image',
     jobId: job.id,
     providerId,

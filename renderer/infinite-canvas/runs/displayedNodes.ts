@@ -16,7 +16,7 @@ import { deriveWorkflow } from '../unplacedNodes.ts';
 import { deriveDisplayedCanvasNodes, gatherCollectionImages } from './deriveDisplayedCanvasNodes.ts';
 import { judgeRunSteps } from './judgeRunSteps.ts';
 import { noChoices } from './markStaleNodes.ts';
-import { isMadeFor, nameFile, showForProduct } from './productResults.ts';
+import { isMadeFor, nameFile, showForProduct, sumResultPoints } from './productResults.ts';
 import { deriveShownProducts, findProductRunId, findRun } from './runSelection.ts';
 
 /**
@@ -175,11 +175,15 @@ function answerFor(node: WorkflowNode, facts: NodeFacts): DisplayedCanvasNode {
     outputStep,
     candidateSet,
     estimatedPoints: isOwnWord ? undefined : step.estimatedPoints,
-    chargedPoints: isOwnWord ? undefined : step.chargedPoints,
+    chargedPoints: isOwnWord ? findOwnCharge(own, isRunning, product) : step.chargedPoints,
   };
   answers.set(node, { facts, answer });
   return answer;
 }
+
+/** While it makes more, it names what that is expected to cost. */
+const findOwnCharge = (node: WorkflowNode, isRunning: boolean, product?: string): number | undefined =>
+  node.status === 'done' && !isRunning ? sumResultPoints(node, product) : undefined;
 
 /** Without those of other products. */
 function listOwnResults({ candidates }: CanvasCandidateSet): Partial<WorkflowNode> {

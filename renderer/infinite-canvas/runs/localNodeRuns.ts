@@ -39,7 +39,11 @@ export function addResultsToNode(
   results: Partial<WorkflowNode>,
   areProductsApart = false,
 ): Partial<WorkflowNode> {
-  const patch = { ...results, resultProducts: { ...node.resultProducts, ...results.resultProducts } };
+  const patch = {
+    ...results,
+    resultProducts: { ...node.resultProducts, ...results.resultProducts },
+    resultPoints: { ...node.resultPoints, ...results.resultPoints },
+  };
   const { resultPath, selectedOutputIndex, selectedOutputIndices, dismissedOutputIndices } = node;
   const onlyPath = resultPath ? [resultPath] : [];
   const known = node.resultPaths?.length ? node.resultPaths : onlyPath;

@@ -15,6 +15,15 @@ export function isMadeFor({ resultProducts }: WorkflowNode, resultPath: string, 
   return !product || !maker || maker === product;
 }
 
+/** What the results of the product have cost; undefined where that isn't known of all. */
+export function sumResultPoints(node: WorkflowNode, product: string | undefined): number | undefined {
+  const { kind, resultPaths = [], resultPath = '', resultPoints = {} } = node;
+  const paths = resultPaths.length > 0 ? resultPaths : [resultPath];
+  const made = kind === 'promptExtract' ? [''] : paths.filter((path) => isMadeFor(node, path, product));
+  const points = made.map((path) => resultPoints[nameFile(path)]);
+  return points.reduce((sum, part) => (sum === undefined || part === undefined ? undefined : sum + part), 0);
+}
+
 /** The node as this product knows it. Its results keep their places in the list. */
 export function showForProduct(node: WorkflowNode, product: string | undefined): WorkflowNode {
   const { resultPaths = [], resultPath, dismissedOutputIndices = [], runProduct } = node;

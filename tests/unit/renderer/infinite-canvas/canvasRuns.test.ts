@@ -111,6 +111,7 @@ test('a node orders each product by itself, and after a failure only what is mis
   await canvas.runs.runCanvasNode('scene');
   expect(findNode('scene')).toMatchObject({ status: 'done', stale: false, selectedOutputIndices: [0] });
   expect(findNode('scene').resultPaths).toHaveLength(3);
+  expect(findNode('scene').chargedPoints).toBe(3 * price);
   expect(await studio.readCharge()).toBe(3 * price);
   const stored = await canvas.bridge.getCanvasProject(canvas.store.get().project.id);
   expect(stored?.workflowNodes.find(({ id }) => id === 'scene')?.resultPaths).toHaveLength(3);
@@ -370,7 +371,10 @@ test('what a card makes lies with the product that was shown when it was ordered
   expect(findNode('b')).toMatchObject({ status: 'done', resultPath: newRedB[0] });
   const { selectedRunIdByQueueItemId, stepsByRunId } = deriveShownRuns(canvas.store.get());
   const onBoard = [teal, red].map((id) => stepsByRunId[selectedRunIdByQueueItemId[id]!]!);
-  expect(onBoard.map((steps) => steps.find(({ nodeId }) => nodeId === 'b')?.outputPaths)).toEqual([newTealB, newRedB]);
+  expect(onBoard.map((steps) => steps.find(({ nodeId }) => nodeId === 'b'))).toMatchObject([
+    { outputPaths: newTealB, chargedPoints: price },
+    { outputPaths: newRedB, chargedPoints: price },
+  ]);
   await restart();
   await vi.waitUntil(() => findNode('film').product);
   expect(findNode('film').resultPath).toBe(tealFilm);
