@@ -239,20 +239,21 @@ export class RecycleBin {
   async #deleteFile(userId: string, jobId: string, filePath: string): Promise<boolean> {
     // The name of a file on another computer can be that of any picture.
     if (isLocalOnlyPath(filePath) || isCanvasPicture(filePath)) return false;
-    if (!(await isOwnFile(this.#userDataPath, filePath))) return false;
     if (this.#database.isNamedByOtherJob(userId, jobId, filePath)) return false;
-    if (!(await this.#keepForRetouching(userId, filePath))) return false;
+    const isOwn = await isOwnFile(this.#userDataPath, filePath);
+    if (!(await this.#keepForRetouching(userId, filePath, isOwn))) return false;
     await this.#database.removeAssetReferences(userId, filePath);
-    return removeManagedResultFile(filePath, this.#userDataPath);
+    return isOwn && removeManagedResultFile(filePath, this.#userDataPath);
   }
 
   /**
    * A retouched picture is a work of its own: its project goes on with a copy. False when there is nothing to copy; the
    * sync may still bring it back.
    */
-  async #keepForRetouching(userId: string, filePath: string): Promise<boolean> {
+  async #keepForRetouching(userId: string, filePath: string, mayCopy: boolean): Promise<boolean> {
     const projectIds = this.#database.listRetouchProjectsOf(userId, filePath);
     if (projectIds.length === 0) return true;
+    if (!mayCopy) return false;
     const sha256 = await this.#cloudFiles.findDigest(filePath);
     if (!sha256 || !(await this.#cloudFiles.hasFile(filePath, sha256))) return false;
     const bytes = await readFile(filePath);

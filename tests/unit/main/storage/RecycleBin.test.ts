@@ -148,6 +148,16 @@ test('a file that another work has too stays, with its place in the gallery', as
   expect([await exists(pathA), database.listGalleryItems('ann').length]).toEqual([false, 0]);
 });
 
+test('a file elsewhere on the computer stays, but leaves the gallery', async () => {
+  const { bin, exists, database } = await openBin(() => 'purged');
+  const elsewhere = join(await createTestFolder(), 'A.png');
+  await writeFile(elsewhere, 'a photo of the user');
+  await database.upsertJob(createImageJob('job', { results: [{ resultId: 'A', imagePath: elsewhere }] as never }));
+  await database.addGalleryItem('ann', { imagePath: elsewhere, title: '杯子' });
+  expect(await bin.deleteResultForever('ann', request)).toMatchObject({ changed: true, localFileDeleted: false });
+  expect([await exists(elsewhere), database.listGalleryItems('ann')]).toEqual([true, []]);
+});
+
 test('a retouched picture keeps what it was made from, also in its history, when the work is deleted for good', async () => {
   const { bin, trash, exists, database, pathA } = await openBin(() => 'purged');
   const picture = Buffer.from('89504e470d0a1a0a0000', 'hex');
