@@ -12,7 +12,7 @@ export function createWorkflowNotices({ store, bridge, notices, status: { refres
   /** By project. */
   const runnerStatuses = new Map<string, string>();
 
-  function announceItem({ id, projectId, displayName, status, sourcePath, error }: CanvasQueueItem): void {
+  function announceItem(projectId: string, { id, displayName, status, sourcePath, error }: CanvasQueueItem): void {
     const noticeId = `canvas:${projectId}:${id}:${status}`;
     if (status === 'completed') {
       showToast(`${displayName} 的无限画布队列已完成。`, 'success');
@@ -34,7 +34,7 @@ export function createWorkflowNotices({ store, bridge, notices, status: { refres
       showTaskNotification('watchFolderDiscovered', id, '监听文件夹发现新图片', body);
     }
     const isItemFinal = finalStatuses.includes(queueItem?.status);
-    if (queueItem && isItemFinal) announceItem(queueItem);
+    if (queueItem && isItemFinal) announceItem(projectId, queueItem);
     const isOrdered = step?.status === 'running' && step.remoteJobId !== undefined;
     // A stop by the user ends its orders without a word on each.
     const hasStopped = runnerStatuses.get(projectId) === 'running' && state.status !== 'running';
