@@ -70,21 +70,23 @@ export function createResultExports({ store, bridge, notices }: PageCore) {
     try {
       const folder = await resolveDefaultExportDir();
       const response = await write(folder);
-      if (response.exportedPaths.length === 0) {
+      const { exportedPaths } = response;
+      const warnings = response.warnings ?? [];
+      if (exportedPaths.length === 0) {
         store.set({ exportPhase: 'idle', exportNotice: null });
-        const warning = response.warnings.find((text) => text !== cancelWarning);
+        const warning = warnings.find((text) => text !== cancelWarning);
         if (warning) showToast(warning, 'warn');
         else showToast(texts.canceled);
         return false;
       }
       // What was left out must not hide behind what was written.
-      const [warning = '', ...others] = response.warnings;
-      showToast(others.length > 0 ? `${warning} 等 ${response.warnings.length} 项` : warning, 'warn');
+      const [warning = '', ...others] = warnings;
+      showToast(others.length > 0 ? `${warning} 等 ${warnings.length} 项` : warning, 'warn');
       store.set({ exportPhase: 'done', exportNotice: { tone: 'success', ...texts.describe(response, folder) } });
       if (!isAutomatic && store.get().preferences.export.openFolderAfterExport) {
         bridge.openStorageLocation('export', folder).catch(() => undefined);
       }
-      const id = `export:${kind}:${response.exportedPaths.join('|')}`;
+      const id = `export:${kind}:${exportedPaths.join('|')}`;
       showTaskNotification('exportCompleted', id, texts.noticeTitle, texts.noticeBody(response), folder);
       setTimeout(() => {
         if (store.get().exportPhase === 'done') store.set({ exportPhase: 'idle' });
