@@ -42,7 +42,7 @@ export type JobLibrary = Pick<
   | 'listPendingImageJobs'
   | 'listPendingVideoJobs'
 > &
-  Partial<Pick<AppDatabase, 'findPictureName' | 'restoreJob' | 'deleteJobForever'>>;
+  Partial<Pick<AppDatabase, 'findPictureName' | 'isDeleted' | 'restoreJob' | 'deleteJobForever'>>;
 
 const isEditJob = ({ request }: GenerationJob): boolean => 'purpose' in request && request.purpose !== undefined;
 

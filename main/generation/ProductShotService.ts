@@ -5,6 +5,7 @@ import { ObstacleError } from '../../shared/obstacles.ts';
 import { systemClock } from '../../shared/node/systemClock.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
 import type { ManagedImageJob, ManagedRequestContext } from '../cloud/managedJobRecords.ts';
+import { createStableId } from './createStableId.ts';
 import { ImageJobRun } from './ImageJobRun.ts';
 import { isCancellationRequested } from './isCancellationRequested.ts';
 import { isPendingStatus } from './isPendingStatus.ts';
@@ -37,8 +38,9 @@ export class ProductShotService extends PaidJobs<ImageGenerationJob, GenerationP
     if (request.providerId !== 'tovira-cloud' && !isServerManagedRequest(request)) {
       throw new Error('当前模型暂不可用，请稍后重试或联系管理员。');
     }
-    const id = randomUUID();
-    const key = request.idempotencyKey?.trim() || id;
+    const sentKey = request.idempotencyKey?.trim();
+    const id = this.#createJobId(sentKey, userId);
+    const key = sentKey || id;
     request.idempotencyKey = key;
     const listeners = { onProgress, onManagedJobCreated };
     const order = (own: ImageGenerationJob | undefined): ImageGenerationJob | Promise<ImageGenerationJob> => {
@@ -67,6 +69,15 @@ export class ProductShotService extends PaidJobs<ImageGenerationJob, GenerationP
 
   protected cancelInCloud(remoteJobId: string, context: ManagedRequestContext): Promise<ManagedImageJob> {
     return this.backendClient.cancelManagedImageJob(remoteJobId, context);
+  }
+
+  /**
+   * Two computers that run the same workflow order the same: what the cloud makes once is one work on both. After one that
+   * was deleted for good, the next gets an id of its own.
+   */
+  #createJobId(key: string | undefined, userId: string): string {
+    const id = key && userId && createStableId(userId, key);
+    return id && !this.database.isDeleted?.(userId, 'history_job', id) ? id : randomUUID();
   }
 
   /** The job that this order has already made. Fails when the key stands for something else. */

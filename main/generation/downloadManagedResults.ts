@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
-import { normalize } from 'node:path';
+import { basename, normalize } from 'node:path';
 import { appendAspectRatioWarning } from '../../shared/aspectRatio.ts';
 import { findObstacle } from '../../shared/node/findObstacle.ts';
 import type { ImageGenerationJob, ImageGenerationResult } from '../../shared/records/generation.ts';
@@ -16,6 +16,7 @@ import {
   validateImageArtifact,
   writeArtifactAtomically,
 } from './artifactFiles.ts';
+import { createStableId } from './createStableId.ts';
 import { fetchSoundFile } from './fetchSoundFile.ts';
 import { JobEndedError } from './JobEndedError.ts';
 
@@ -54,6 +55,8 @@ export async function downloadManagedResults(
     if (!imagePath) continue;
     if (listMadeResults(job).some((result) => normalize(result.imagePath) === normalize(imagePath))) continue;
     const result = {
+      // Another computer may fetch it, too.
+      resultId: createStableId(job.id, basename(imagePath)),
       presetId,
       providerId,
       modelId,

@@ -191,6 +191,7 @@ export class RecordExchange {
     if (!own && kind !== 'canvas_project' && link?.status === 'deleted') return undefined; // Somebody has brought it back.
     if (link) return { parts: library.findAgreedParts(link, own, payload), isDeleted: link.status === 'deleted' };
     const hasForgotten = library.hasForgotten(kind, localId);
+    if (own && kind === 'history_job' && !hasForgotten) return agreeOnOrder(sent[0], state);
     if (sent[0] && !hasForgotten) return sent[0];
     if (!own) return kind === 'history_job' ? undefined : state;
     if (kind === 'canvas_project') return { isDeleted: false };
@@ -208,6 +209,16 @@ export class RecordExchange {
   async #trashItem(item: CloudLibraryItem): Promise<CloudLibraryItem> {
     return item.deletedAt ? item : this.#library.cloud.trashCloudLibraryItem(item.id);
   }
+}
+
+/**
+ * For a work that this computer has never agreed on with the cloud: another one may have made it too, of the same order.
+ * What it lacks there is not deleted.
+ */
+function agreeOnOrder(sent: RecordState | undefined, there: RecordState): Agreement {
+  const { results = {}, ...parts } = (sent ?? there).parts;
+  const common = Object.entries(sent ? results : {}).filter(([id]) => there.parts.results?.[id]);
+  return { parts: { ...parts, results: Object.fromEntries(common) }, isDeleted: sent?.isDeleted ?? false };
 }
 
 const stateOf = ({ parts, deleted }: PreparedCandidate): RecordState => ({ parts, isDeleted: deleted });

@@ -885,6 +885,35 @@ test.each([
   }
 });
 
+test.each(['studio first', 'laptop first', 'both at once'])(
+  'what two computers have fetched of one job is one work with all pictures: %s',
+  async (order) => {
+    const [studio, laptop] = [await openComputer(), await openComputer()];
+    const { userId } = studio;
+    const addWork = async ({ database, addFile }: Computer, names: string[], createdAt: string) => {
+      const results = names.map(async (resultId) => ({ resultId, imagePath: await addFile(resultId) }));
+      const times = { createdAt, updatedAt: new Date().toISOString() };
+      await database.upsertJob(
+        createImageJob('job', { userId, results: (await Promise.all(results)) as never, ...times }),
+      );
+    };
+    const start = Date.now();
+    await addWork(studio, ['front.png', 'side.png'], new Date(start + 1000).toISOString());
+    await addWork(laptop, ['front.png', 'back.png'], new Date(start + 2000).toISOString());
+    if (order === 'both at once') {
+      // The one that is slower has already sent its work.
+      vi.spyOn(laptop.backendClient, 'putCloudLibraryItem').mockRejectedValueOnce(new Error('offline'));
+      await laptop.service.syncNow().catch(() => undefined);
+    }
+    await settle(...(order === 'laptop first' ? [laptop, studio] : [studio, laptop]));
+    for (const { database } of [studio, laptop]) {
+      const [work, ...others] = database.listJobs(userId) as ImageGenerationJob[];
+      expect(others).toEqual([]);
+      expect(work!.results.map(({ resultId }) => resultId).toSorted()).toEqual(['back.png', 'front.png', 'side.png']);
+    }
+  },
+);
+
 test('what is moved between the works and the bin on two computers goes together', async () => {
   const [studio, laptop] = [await openComputer(), await openComputer()];
   const { userId } = studio;

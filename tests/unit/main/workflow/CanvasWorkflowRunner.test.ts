@@ -5,6 +5,7 @@ import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { AppDatabase } from '../../../../main/library/AppDatabase.ts';
 import { AccountService } from '../../../../main/account/AccountService.ts';
+import { CloudLibrarySyncService } from '../../../../main/sync/CloudLibrarySyncService.ts';
 import { GenerationGates } from '../../../../main/generation/GenerationGates.ts';
 import { createCanvasWorkflowRunner } from '../../../../main/workflow/createCanvasWorkflowRunner.ts';
 import type {
@@ -196,7 +197,7 @@ test('equal nodes of a workflow make pictures of their own', async () => {
   expect(await studio.readCharge()).toBe(3 * price);
 });
 
-test('two computers that take up the same picture pay for it once', async () => {
+test('two computers that take up the same picture pay for it once, and have it once', async () => {
   const { runner, userId, projectId, waitFor } = await openWorkflow();
   await runner.enqueueFiles(userId, projectId, [photos[0]!]);
   const folder = join(studio.folder, 'laptop');
@@ -204,10 +205,10 @@ test('two computers that take up the same picture pay for it once', async () => 
   await database.init();
   await database.upsertCloudCanvasSnapshot(studio.database.getCloudSyncCanvasSnapshot(userId, projectId)!);
   const { client, canvasAssets, videos } = studio;
-  const images = new ProductShotService(studio.folder, database, client);
+  const images = new ProductShotService(folder, database, client);
   const accountService = new AccountService(client);
   const ofLaptop = createCanvasWorkflowRunner({
-    userDataPath: studio.folder,
+    userDataPath: folder,
     database,
     backendClient: client,
     canvasAssetService: canvasAssets,
@@ -225,8 +226,20 @@ test('two computers that take up the same picture pay for it once', async () => 
   await Promise.all([runner.start(userId, projectId), ofLaptop.start(userId, projectId)]);
   await waitFor(areAll('completed'));
   await waitFor(areAll('completed'), laptop);
-  await database.whenIdle();
   expect(await studio.readCharge()).toBe(2 * price);
+
+  const libraries = [studio, { ...laptop, folder }];
+  const syncs = libraries.map((one) => {
+    return new CloudLibrarySyncService({ userDataPath: one.folder, database: one.database, backendClient: client });
+  });
+  for (let round = 0; round < 3; round += 1) for (const sync of syncs) await sync.syncNow();
+  const [works, worksOfLaptop] = libraries.map((one) => one.database.listJobs(userId).map(({ id }) => id));
+  expect(works).toHaveLength(2);
+  expect(worksOfLaptop).toEqual(works);
+  for (const one of libraries) {
+    for (const { results } of one.database.listJobs(userId)) expect(results).toHaveLength(1);
+  }
+  await database.whenIdle();
 });
 
 test('after a pause, a retry orders only what is missing', async () => {
