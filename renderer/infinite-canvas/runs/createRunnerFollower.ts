@@ -4,12 +4,15 @@ import { keepReferences } from '../../utils/keepReferences.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
 import { type CanvasState, noRuns } from '../CanvasState.ts';
 import { isTerminalRunStep, mergeRunSteps } from './canvasRunSteps.ts';
+import { readRunRecords } from './readRunRecords.ts';
 import { findActiveRunId, listShownRunIds } from './runSelection.ts';
+import { tellDiscovery } from './tellRunnerNews.ts';
 
 type RunState = Pick<CanvasWorkflowRun, 'status' | 'updatedAt'>;
 
 /** Keeps queue, runner, runs and steps of the open project as the main process has them. */
-export function createRunnerFollower({ store, bridge }: CanvasContext) {
+export function createRunnerFollower(context: CanvasContext) {
+  const { store, bridge } = context;
   let queueReloads = 0;
   let isLoading = false;
   let isOutdated = false;
@@ -40,7 +43,8 @@ export function createRunnerFollower({ store, bridge }: CanvasContext) {
     }
   }
 
-  function follow({ projectId, state, queueItem, run, step }: CanvasRunnerProgress): void {
+  function follow(report: CanvasRunnerProgress): void {
+    const { projectId, state, queueItem, run, step } = report;
     if (!isOpen(projectId)) return;
     store.set(({ queueItems, selectedRunIdByQueueItemId, runs, stepsByRunId }) => ({
       runnerState: state,
@@ -51,6 +55,7 @@ export function createRunnerFollower({ store, bridge }: CanvasContext) {
       ...(run && { runs: putRun(runs, run) }),
       ...(step && { stepsByRunId: addSteps(stepsByRunId, step.runId, [step]) }),
     }));
+    tellDiscovery(context, report);
     void reloadCanvasQueue(projectId, { keepState: true });
   }
 
@@ -71,7 +76,7 @@ export function createRunnerFollower({ store, bridge }: CanvasContext) {
     const shownRunIds = listShownRunIds(state);
     const isKnown =
       shownRunIds.join() === listedRunIds || shownRunIds.every((runId) => state.runs.some(({ id }) => id === runId));
-    const runs = isBoardShown || !isKnown ? await bridge.listCanvasRuns(project.id) : state.runs;
+    const runs = isBoardShown || !isKnown ? await readRunRecords(bridge, project) : state.runs;
     // Of a long queue not every run is listed; then its product tells how it stands.
     const runStates = new Map<string, RunState>(
       queueItems.flatMap((item) => (item.activeRunId ? [[item.activeRunId, item]] : [])),

@@ -180,7 +180,7 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, showQueue, wit
           ({ id, status, activeRunId }) =>
             confirmed.has(id) && status !== 'running' && (status !== 'pending' || activeRunId),
         );
-        if (begun.length > 0) await bridge.retryCanvasQueueItem(projectId, ...begun.map(({ id }) => id));
+        await Promise.all(begun.map(({ id }) => bridge.retryCanvasQueueItem(projectId, id)));
         const runnerState = await bridge.startCanvasRunner(projectId);
         store.set({ runnerState, runConfirmation: null });
         showCanvasMessage(

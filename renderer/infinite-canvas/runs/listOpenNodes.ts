@@ -3,18 +3,19 @@ import { isModelNodeKind } from '../../../shared/infiniteCanvas/infiniteCanvasPo
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import type { CanvasQueueItem } from '../../../shared/records/workflow.ts';
 import { findOpenNodes, type OpenNodes } from './findOpenNodes.ts';
+import { readRunRecords } from './readRunRecords.ts';
 
 type RunRecords = Pick<LensmoraApi, 'listCanvasRuns' | 'listCanvasRunSteps'>;
 
 /** What a run of the workflow would do for each of the products now. */
 export async function listOpenNodes(
   bridge: RunRecords,
-  { id: projectId, workflowNodes, workflowEdges }: CanvasProject,
+  project: CanvasProject,
   items: readonly CanvasQueueItem[],
 ): Promise<OpenNodes[]> {
-  const workflow = { nodes: workflowNodes, edges: workflowEdges };
+  const workflow = { nodes: project.workflowNodes, edges: project.workflowEdges };
   const begun = items.filter(({ activeRunId }) => activeRunId).map(({ id }) => id);
-  const runs = begun.length > 0 ? await bridge.listCanvasRuns(projectId, ...begun) : [];
+  const runs = begun.length > 0 ? await readRunRecords(bridge, project, ...begun) : [];
   return Promise.all(
     items.map(async (item) => {
       const run = runs.find(({ id }) => id === item.activeRunId);

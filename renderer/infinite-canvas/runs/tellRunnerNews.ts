@@ -1,5 +1,4 @@
 import type { CanvasRunnerProgress, CanvasRunnerState } from '../../../shared/records/workflow.ts';
-import { combineStops } from '../../utils/combineStops.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
 
 const mostNames = 3;
@@ -16,7 +15,7 @@ interface Told {
 }
 
 /** Says when the workflow stops until the user does something about it, when it goes on, and when it begins by itself. */
-export function tellRunnerNews({ store, bridge, showCanvasMessage }: CanvasContext): () => void {
+export function tellRunnerNews({ store, showCanvasMessage }: CanvasContext): () => void {
   let told: Told = { stops: [], stoppedIds: [] };
 
   function tellHowItGoesOn(): void {
@@ -69,15 +68,15 @@ export function tellRunnerNews({ store, bridge, showCanvasMessage }: CanvasConte
     return waiting.length > 0 ? `等待处理：${names.join('、')}${rest}。` : '';
   }
 
-  function tellDiscovery({ projectId, state, discoveredCount = 0 }: CanvasRunnerProgress): void {
-    if (projectId !== store.get().project.id || state.intent === 'paused' || discoveredCount === 0) return;
-    showCanvasMessage(`监听文件夹中有 ${discoveredCount} 张新图片。${describeStart(discoveredCount)}`);
-  }
+  return store.watch(({ runnerState, queueItems }) => [runnerState?.status, queueItems], tellHowItGoesOn);
+}
 
-  return combineStops(
-    bridge.onCanvasRunnerProgress(tellDiscovery),
-    store.watch(({ runnerState, queueItems }) => [runnerState?.status, queueItems], tellHowItGoesOn),
-  );
+export function tellDiscovery(
+  { showCanvasMessage }: Pick<CanvasContext, 'showCanvasMessage'>,
+  { state, discoveredCount = 0 }: CanvasRunnerProgress,
+): void {
+  if (state.intent === 'paused' || discoveredCount === 0) return;
+  showCanvasMessage(`监听文件夹中有 ${discoveredCount} 张新图片。${describeStart(discoveredCount)}`);
 }
 
 /** For whatever adds pictures to a workflow that is switched on: they are paid without a further question. */
