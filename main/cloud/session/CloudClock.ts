@@ -8,8 +8,8 @@ export class CloudClock {
 
   /** Learns the time from an answer of the cloud. */
   readTime({ headers }: Response): void {
-    if (headers.get('content-type')?.startsWith('text/html')) return; // from some other machine on the way
-    const lead = Date.now() - Date.parse(headers.get('date') ?? '');
+    if (headers?.get('content-type')?.startsWith('text/html')) return; // from some other machine on the way
+    const lead = Date.now() - Date.parse(headers?.get('date') ?? '');
     if (Math.abs(lead - this.#lead) > tolerance) this.#lead = lead;
   }
 
