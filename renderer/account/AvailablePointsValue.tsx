@@ -1,8 +1,17 @@
+import { formatCredits } from '../../shared/creditPricing.ts';
 import type { WalletSummary } from '../../shared/records/wallet.ts';
+import styles from './AvailablePointsValue.module.css';
 import { Figure } from './Figure.tsx';
-import { findBalance, formatBalance } from '../page/walletPoints.ts';
+import { getAvailablePoints, unknownBalance } from '../page/walletPoints.ts';
 
-/** The credits that the user can spend now, as a large figure. */
+/** The credits that the user can spend now, as a large figure; a pale 0 until they have been read. */
 export function AvailablePointsValue({ wallet }: { wallet: WalletSummary | null }) {
-  return <Figure text={formatBalance(findBalance(wallet))} />;
+  const figure = <Figure text={formatCredits(getAvailablePoints(wallet))} />;
+  if (wallet) return figure;
+  return (
+    <span className={styles.unknown}>
+      {figure}
+      {unknownBalance}
+    </span>
+  );
 }
