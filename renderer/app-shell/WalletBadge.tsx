@@ -49,7 +49,7 @@ export function WalletBadge({
 
       <div className={styles.balance}>
         <span>剩余积分</span>
-        <span>已用 {formatCredits(wallet?.usedCents ?? 0)}</span>
+        {wallet && <span>已用 {formatCredits(wallet.usedCents ?? 0)}</span>}
       </div>
       <AvailablePointsValue wallet={wallet} />
 
