@@ -40,6 +40,8 @@ export interface ProductionBoardRow {
   cells: ProductionBoardCell[];
 }
 
+type ListedRun = Pick<CanvasWorkflowRun, 'id' | 'queueItemId' | 'status' | 'createdAt'> & Partial<CanvasWorkflowRun>;
+
 export interface ProductionBoardFacts {
   queueItems: readonly CanvasQueueItem[];
   nodes: readonly WorkflowNode[];
@@ -48,7 +50,7 @@ export interface ProductionBoardFacts {
   stepsByRunId: Readonly<Record<string, readonly CanvasRunStep[]>>;
   /** Of the cards as they are now; what was confirmed for a product comes first. */
   estimatedPointsByNodeId: Readonly<Record<string, number | undefined>>;
-  runs?: readonly CanvasWorkflowRun[];
+  runs?: readonly ListedRun[];
   selectedRunIdByQueueItemId: Readonly<Record<string, string>>;
 }
 
@@ -66,7 +68,7 @@ export function buildProductionBoardRows({
     const steps = new Map((runId ? stepsByRunId[runId] : undefined)?.map((step) => [step.nodeId, step]));
     const own = new Set((workflow ? findProductWorkflow(workflow, queueItem).nodes : nodes).map(({ id }) => id));
     const run = runs.find(({ id }) => id === runId);
-    const agreedPoints = queueItem.agreedPoints ?? listAgreedPrices(run?.workflowSnapshot.nodes ?? []);
+    const agreedPoints = queueItem.agreedPoints ?? listAgreedPrices(run?.workflowSnapshot?.nodes ?? []);
     return {
       queueItem,
       cells: nodes.map((node) => {
