@@ -80,8 +80,8 @@ export function createQueueWithdrawals(
   }
 
   /** The photos of the queue nodes, and those of them that are to be made. */
-  function listPhotos(): Record<'held' | 'ticked', Set<string>> {
-    const nodes = store.get().project.workflowNodes.filter(({ kind }) => kind === 'imageQueue');
+  function listPhotos(workflowNodes = store.get().project.workflowNodes): Record<'held' | 'ticked', Set<string>> {
+    const nodes = workflowNodes.filter(({ kind }) => kind === 'imageQueue');
     const identify = (paths: string[]): Set<string> => new Set(paths.map(assetPathIdentity));
     return {
       held: identify(nodes.flatMap(({ queueImagePaths = [] }) => queueImagePaths)),
@@ -149,13 +149,18 @@ export function createQueueWithdrawals(
     await Promise.all(restored).finally(reload);
   }
 
-  const start = (): (() => void) =>
-    store.watch(
-      // Every edit begins with an undo entry, while the nodes are still as they were.
-      ({ redoStack }) => [redoStack],
+  function start(): () => void {
+    let knownNodes = store.get().project.workflowNodes;
+    return store.watch(
+      ({ project }) => [project.workflowNodes],
       () => {
-        const before = listPhotos();
-        const { historySteps } = store.get();
+        const { project, undoStack, redoStack, historySteps } = store.get();
+        const nodesBefore = knownNodes;
+        knownNodes = project.workflowNodes;
+        // What the user has changed can be taken back. All else comes from runs, or from another computer.
+        const isEdit = [undoStack, redoStack].some((stack) => stack.at(-1)?.workflowNodes === nodesBefore);
+        if (!isEdit) return;
+        const before = listPhotos(nodesBefore);
         const isStep = historySteps !== knownSteps;
         knownSteps = historySteps;
         queueMicrotask(() => {
@@ -167,6 +172,7 @@ export function createQueueWithdrawals(
         });
       },
     );
+  }
 
   return { start, noteWithdrawal, dropImage, withdrawItem, withdrawImage };
 }
