@@ -57,6 +57,9 @@ export async function openCanvas(studio: Studio): Promise<OpenCanvas> {
       recycleBin: {} as unknown as RecycleBin,
       cloudWork: { queueCloudLibrarySync: () => {}, resumePendingCloudJobs: () => {} },
     }),
+    'models:list-images': () => client.listManagedImageModels(),
+    'models:list-domestic-images': () => client.listDomesticImageModels(),
+    'models:list-videos': () => client.listManagedVideoModels(),
     'image:import': (_context, path: string) => imageService.importImage(path),
     'image:select-many': () => Promise.all(picked.map((path) => imageService.importImage(path))),
   };

@@ -1,13 +1,19 @@
+import { assertAgreedPrice } from '../../../shared/assertAgreedPrice.ts';
 import { describeJobErrors } from '../../../shared/describeJobErrors.ts';
+import { estimateInfiniteCanvasNodeCost } from '../../../shared/infiniteCanvas/estimateInfiniteCanvasNodeCost.ts';
 import { createPromptIdempotencyKey } from '../../../shared/promptIdempotencyKey.ts';
 import type { GenerationJob, ProductShotRequest } from '../../../shared/records/generation.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
+import { withTimeLimit } from '../../../shared/withTimeLimit.ts';
 import { isActiveJob } from '../../works/jobRecords.ts';
 import type { CanvasContext, LocalNodeGeneration } from '../CanvasContext.ts';
 import { isFilled, isVideoOrder, listNodeOrders, type NodeOrder } from './listNodeOrders.ts';
 import { collectUpstreamImages } from './nodeInputs.ts';
 import { findPictureProduct, nameFile } from './productResults.ts';
 import { listTextNodeModels, resolveTextNodeModel } from './textNodeModels.ts';
+
+/** In milliseconds. */
+const pricePatience = 10_000;
 
 /** One run of one node by the page. What it works from was read when it began. */
 export interface LocalNodeRun {
@@ -19,6 +25,8 @@ export interface LocalNodeRun {
   earlierJobs: readonly GenerationJob[];
   /** False: it only brings in what was ordered. */
   mayOrder: boolean;
+  /** What the card has named for each order. */
+  agreedPoints?: number | undefined;
   /** Hears of what was made and paid, each time as soon as it is there. */
   onResults: (patch: Partial<WorkflowNode>) => void;
 }
@@ -82,6 +90,7 @@ export function createNodeRequests({ store, bridge, showCanvasMessage }: CanvasC
     const orders = listNodeOrders(run, store.get().props);
     for (const order of orders) {
       if (isFilled(order, filledOrders)) continue;
+      assertAgreedPrice(run.agreedPoints, await readPrice(node, order));
       if (orders.length > 1) {
         showCanvasMessage(`正在运行：${node.title}（${orders.indexOf(order) + 1}/${orders.length} 张商品）`);
       }
@@ -94,6 +103,21 @@ export function createNodeRequests({ store, bridge, showCanvasMessage }: CanvasC
       filledOrders.push(order.idempotencyKey!);
       onResults({ ...results, resultProducts: nameProducts(run, job, order), filledOrders: [...filledOrders] });
     }
+  }
+
+  /** The page may have read its price lists hours ago. Where the cloud doesn't answer soon, no price is known. */
+  async function readPrice(node: WorkflowNode, order: NodeOrder): Promise<number | undefined> {
+    const read = <Model>(ask: () => Promise<Model[]>): Promise<Model[]> =>
+      withTimeLimit(pricePatience, new Error('The cloud names no prices.'), ask).catch(() => []);
+    const isCloudModel = order.providerId === 'tovira-cloud';
+    const catalogues = isVideoOrder(order)
+      ? { managedVideoModels: await read(() => bridge.listManagedVideoModels()) }
+      : isCloudModel
+        ? { managedImageModels: await read(() => bridge.listManagedImageModels()) }
+        : { domesticImageModels: await read(() => bridge.listDomesticImageModels()) };
+    const { providerId, modelId, quality, sizePresetId, resolution, durationSeconds }: Partial<WorkflowNode> = order;
+    const ordered = { ...node, providerId, modelId, quality, sizePresetId, resolution, durationSeconds };
+    return estimateInfiniteCanvasNodeCost({ node: ordered, ...catalogues })?.estimatedPoints;
   }
 
   /** An order that has been placed before is answered by the job that it has made. */

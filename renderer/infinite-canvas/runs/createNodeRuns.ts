@@ -20,7 +20,7 @@ import {
   nodeRunButtonState,
 } from './localNodeRuns.ts';
 import { markStaleNodes, staleConfigFields, type StaleScope } from './markStaleNodes.ts';
-import { deriveNodeOrders } from './nodeCosts.ts';
+import { deriveNodeCosts, deriveNodeOrders } from './nodeCosts.ts';
 import { findOrderedProduct, keepProductInQueues } from './productResults.ts';
 import { isWorkflowRunning } from './runSelection.ts';
 
@@ -144,7 +144,8 @@ export function createNodeRuns(
       return showCanvasMessage(refusal);
     }
     showCanvasMessage(`正在运行：${node.title}`);
-    await executeNode({ generation, node: { ...node, runId, runProduct }, nodes, edges, earlierJobs, mayOrder: true });
+    const run = { generation, node: { ...node, runId, runProduct }, nodes, edges, earlierJobs, mayOrder: true };
+    await executeNode({ ...run, agreedPoints: deriveNodeCosts(state).get(nodeId)?.estimatedPoints });
   }
 
   /** A run that was cut off or cancelled, or of which some products failed, goes on where it stopped. */

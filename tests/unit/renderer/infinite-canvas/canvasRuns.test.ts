@@ -123,6 +123,21 @@ test('a node orders each product by itself, and after a failure only what is mis
   expect(findNode('scene').resultPaths).toHaveLength(6);
 });
 
+test('a card orders nothing for more than it names', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal');
+  standIn.control.switch({ prices: 1.5 });
+  await canvas.runs.runCanvasNode('scene');
+  expect(findNode('scene')).toMatchObject({
+    status: 'failed',
+    error: expect.stringContaining('价格已从 8积分涨到 12积分'),
+  });
+  expect(await studio.readCharge()).toBe(0);
+  await vi.waitUntil(() => deriveNodeOrders(canvas.store.get()).get('scene')?.points === 1.5 * price);
+  await canvas.runs.runCanvasNode('scene');
+  expect(findNode('scene')).toMatchObject({ status: 'done', chargedPoints: 1.5 * price });
+});
+
 test('a node that was cancelled goes on with the products that are missing', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
   await addPhotos('teal', 'red', 'gold');
