@@ -161,7 +161,12 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
 
   const runningExports = new RunningExports();
   const promptRequests = new PromptRequests();
-  const generationGates = new GenerationGates({ accountService, productShotService, videoGenerationService });
+  const generationGates = new GenerationGates({
+    accountService,
+    productShotService,
+    videoGenerationService,
+    onEnded: () => cloudWork.queueCloudLibrarySync(),
+  });
   const canvasWorkflowRunner = createCanvasWorkflowRunner({
     userDataPath,
     database,

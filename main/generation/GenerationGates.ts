@@ -19,6 +19,8 @@ export interface GenerationGateDependencies {
   accountService: Pick<AccountService, 'requireSession'>;
   productShotService: Pick<ProductShotService, 'generate'>;
   videoGenerationService: Pick<VideoGenerationService, 'generate'>;
+  /** Hears of each job that has ended. */
+  onEnded?: () => void;
 }
 
 type RemoteJobCallback = (remoteJobId: string) => void | Promise<void>;
@@ -47,9 +49,11 @@ export class GenerationGates {
         throw new Error('旧版本地直连图片模型已停用，请选择Tovira云端或服务端托管模型。');
       }
       assertWanted();
-      return this.#dependencies.productShotService
+      const job = await this.#dependencies.productShotService
         .generate(request, onProgress, userId, onRemoteJobId, assertWanted)
         .catch((error: unknown) => fail(providerId, error));
+      this.#dependencies.onEnded?.();
+      return job;
     });
   }
 
@@ -67,6 +71,7 @@ export class GenerationGates {
       this.#requireSameUser(userId);
       throw new ObstacleError('cloud', '云端任务尚未完成，原任务编号仍已保留，稍后可再次恢复。');
     }
+    this.#dependencies.onEnded?.();
     return job;
   }
 

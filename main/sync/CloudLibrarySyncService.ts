@@ -18,6 +18,9 @@ export interface CloudLibrarySyncOptions {
 }
 
 const SYNC_INTERVAL_MS = 30_000;
+/** While somebody works on another computer, what is made there comes sooner. */
+const livelyInterval = 10_000;
+const livelyTime = 120_000;
 const loggedLength = 240;
 
 /** Keeps the signed-in user's works the same on every computer, and the files that came from the others. */
@@ -31,6 +34,8 @@ export class CloudLibrarySyncService {
   readonly #onReceived: CloudSyncRunDependencies['onReceived'];
   readonly #memory: SyncMemory = {};
   #timer: NodeJS.Timeout | undefined;
+  #earlyTimer: NodeJS.Timeout | undefined;
+  #newsAt = -Infinity;
   #isStopped = false;
   #activeSync: Promise<void> | undefined;
   #cacheMaintenanceTail: Promise<unknown> = Promise.resolve();
@@ -38,7 +43,10 @@ export class CloudLibrarySyncService {
   constructor({ userDataPath, database, backendClient, onReceived = () => {} }: CloudLibrarySyncOptions) {
     this.#database = database;
     this.#backendClient = backendClient;
-    this.#onReceived = onReceived;
+    this.#onReceived = (ids, copyIds) => {
+      this.#newsAt = Date.now();
+      onReceived(ids, copyIds);
+    };
     this.#localFiles = new LocalFiles(userDataPath);
     this.#cache = new CloudFileCache(userDataPath, database, backendClient, this.#localFiles);
     this.#states = new SyncStates(join(userDataPath, 'sync-states.jsonl'));
@@ -48,15 +56,21 @@ export class CloudLibrarySyncService {
   start(): void {
     if (this.#timer) return;
     this.#isStopped = false;
-    const sync = (): void => void this.syncNow().catch(logSyncFailure);
-    this.#timer = setInterval(sync, SYNC_INTERVAL_MS);
-    sync();
+    const sync = async (): Promise<void> => {
+      await this.syncNow().catch(logSyncFailure);
+      clearTimeout(this.#earlyTimer);
+      const isLively = this.#timer && Date.now() - this.#newsAt < livelyTime;
+      if (isLively) this.#earlyTimer = setTimeout(() => void sync(), livelyInterval);
+    };
+    this.#timer = setInterval(() => void sync(), SYNC_INTERVAL_MS);
+    void sync();
   }
 
   /** A run under way ends at its next step. */
   stop(): void {
     this.#isStopped = true;
     clearInterval(this.#timer);
+    clearTimeout(this.#earlyTimer);
     this.#timer = undefined;
   }
 

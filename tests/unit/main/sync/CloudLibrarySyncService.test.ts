@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdtemp, readFile, rm, truncate, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { AppDatabase } from '../../../../main/library/AppDatabase.ts';
@@ -28,6 +29,7 @@ beforeEach(async () => {
   closings = [];
 });
 afterEach(() => {
+  vi.useRealTimers();
   standIn.control.reset();
   return Promise.all(closings.map((close) => close()));
 });
@@ -96,6 +98,31 @@ test('works made on one computer arrive on the other with their files, and trave
   expect(listRequests('PUT')).toEqual([]);
   expect([studio, laptop].map(({ database }) => database.requireDb().changeCount)).toEqual(changes);
   expect(studio.database.listGalleryItems(studio.userId)[0]?.imagePath).toBe(picture);
+});
+
+test('works come sooner while somebody makes them on another computer', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'setTimeout', 'clearTimeout'] });
+  const syncing = vi.spyOn(laptop.service, 'syncNow');
+  /** Whether the computer asks the cloud by itself within this time. */
+  const asksWithin = async (seconds: number) => {
+    syncing.mockClear();
+    vi.advanceTimersByTime(seconds * 1000);
+    const runs = syncing.mock.results.map(({ value }) => value as Promise<void>);
+    await Promise.all(runs);
+    await nextTurn();
+    return runs.length > 0;
+  };
+  laptop.service.start();
+  await asksWithin(0);
+  expect(await asksWithin(29)).toBe(false);
+  await studio.addJob('cup', await studio.addFile('cup.png'));
+  await studio.service.syncNow();
+  expect(await asksWithin(1)).toBe(true);
+  expect(await laptop.readPicture('cup')).toBe('cup.png');
+  expect(await asksWithin(10)).toBe(true);
+  laptop.service.stop();
+  expect(await asksWithin(60)).toBe(false);
 });
 
 test('on a new computer the works that were made last come first', async () => {
