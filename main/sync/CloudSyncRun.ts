@@ -66,8 +66,6 @@ export class CloudSyncRun {
   readonly #lacking = new Map<string, Pick<CloudSyncLink, 'kind' | 'localId'>>();
   /** What could not be taken over yet: nothing is sent over it. */
   readonly #putOff = new Set<string>();
-  /** New here. What this version adds to records of others can wait for the next run. */
-  readonly #arrived = new Set<string>();
   #rewoundCloud: RewoundCloud | undefined;
   readonly #failures: unknown[] = [];
   #failuresInRow = 0;
@@ -336,7 +334,6 @@ export class CloudSyncRun {
       if (!isRewound) await this.#exchange.receive(item, { isComplete: !this.#incomplete.has(key) });
       this.#putOff.delete(key);
       this.#lacking.delete(key);
-      if (!known && !link) this.#arrived.add(key);
     };
     // Anybody with the account's password can write as many items that can't be stored here as they like.
     await this.#attempt(receive, (error) => findObstacle(error) !== undefined);
@@ -348,7 +345,7 @@ export class CloudSyncRun {
     const changed = [...this.#local].filter(([key, { contentHash, deleted, isBusy, hasUnknownFiles }]) => {
       const link = links.get(key);
       const isSame = link?.contentHash === contentHash && (link?.status === 'deleted') === deleted;
-      return !isSame && !isBusy && !hasUnknownFiles && !this.#putOff.has(key) && !this.#arrived.has(key);
+      return !isSame && !isBusy && !hasUnknownFiles && !this.#putOff.has(key);
     });
     // Noted together, as each write takes its time.
     for (const [key, { kind, localId, parts }] of changed) {

@@ -140,12 +140,14 @@ export class SyncedLibrary {
     return this.storeEntity(entity, describeParts(item.kind, item.payload));
   }
 
-  /** As `agreeOn` for a record that was just made. A new copy gets ids of its own, alike on every computer: no change. */
+  /** As `agreeOn` for a record that was just made: what this version has added to it, or a copy's own ids, is no change. */
   async agreeOnNew(item: CloudLibraryItem): Promise<void> {
     await this.agreeOn(item);
-    const own = item.conflictOfId && (await this.readCandidate(item.kind, item.id));
-    const link = this.findEntity(item.kind, item.id);
-    if (own && link) await this.storeEntity({ ...link, contentHash: own.contentHash }, own.parts);
+    const localId = localIdForCloudItem(item);
+    const own = await this.readCandidate(item.kind, localId);
+    const link = this.findEntity(item.kind, localId);
+    if (own && link && link.contentHash !== own.contentHash)
+      await this.storeEntity({ ...link, contentHash: own.contentHash }, own.parts);
   }
 
   /** Of links from before states were kept, the state is known as long as one of the sides still has it. */
