@@ -65,12 +65,9 @@ export function createHistoryActions(
   async function trashImage({ job, result }: JobImage, isPermanent: boolean): Promise<void> {
     const { imagePath: resultPath, resultId } = result;
     const target = { jobId: job.id, mediaType: 'image', resultPath, resultId } as const;
-    if (isPermanent) {
-      await deleteForever(job.id, resultId);
-    } else {
-      const { removed, trashedResult } = await bridge.deleteHistoryResult(target);
-      if (!removed && !trashedResult) throw new Error('历史作品中未找到对应图片。');
-    }
+    const { removed, trashedResult } = await bridge.deleteHistoryResult(target);
+    if (!removed && !trashedResult) throw new Error('历史作品中未找到对应图片。');
+    if (isPermanent) await deleteForever(job.id, trashedResult?.resultId ?? resultId);
     removeFromSessionResults({ ...target, title: '', detail: '' });
   }
 

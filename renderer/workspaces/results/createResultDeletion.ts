@@ -114,7 +114,7 @@ export function createResultDeletion({ store, bridge, notices: { showToast }, st
       activeVideoJob: activeVideoJob?.id === jobId ? null : activeVideoJob,
     }));
 
-  /** With its files, wherever it is: in one step, or a sync could bring it back between two. */
+  /** With its files, also when a sync has just brought it back out of the recycle bin. */
   async function deleteForever(jobId: string, resultId: string | undefined): Promise<void> {
     if (!resultId) throw new Error('无法确定图片记录编号。');
     const { changed } = await bridge.deleteHistoryResultForever({ jobId, resultId });
@@ -124,9 +124,8 @@ export function createResultDeletion({ store, bridge, notices: { showToast }, st
   async function deleteWholeJob(target: DeleteResultTarget, jobId: string, isPurged: boolean): Promise<void> {
     const { historyJobs, trashedJobs } = store.get();
     const job = [...historyJobs, ...trashedJobs].find(({ id }) => id === jobId);
-    if (!target.permanentOnly && !isPurged) {
-      await bridge.trashHistoryJob(jobId);
-    } else {
+    if (!target.permanentOnly) await bridge.trashHistoryJob(jobId);
+    if (target.permanentOnly || isPurged) {
       await bridge.deleteHistoryJobForever(jobId);
       // Their files are gone: left on the page, they would make every export of it fail.
       for (const result of job?.results ?? []) {
@@ -143,12 +142,18 @@ export function createResultDeletion({ store, bridge, notices: { showToast }, st
     else showToast(isPurged ? '历史任务已永久删除，并已清理回收站记录。' : '历史任务已移入回收站。', 'success');
   }
 
-  async function deleteSingleResult(target: DeleteResultTarget, jobId: string): Promise<void> {
+  async function deleteSingleResult(target: DeleteResultTarget, jobId: string, isPurged: boolean): Promise<void> {
     const { mediaType, resultPath, resultId } = target;
-    const { removed, movedToTrash } = await bridge.deleteHistoryResult({ jobId, mediaType, resultPath, resultId });
-    if (!removed) {
+    const deletion = await bridge.deleteHistoryResult({ jobId, mediaType, resultPath, resultId });
+    const { removed, movedToTrash, trashedResult } = deletion;
+    if (!removed && !(isPurged && trashedResult)) {
       await refreshQuietly();
       showToast('历史作品中未找到对应图片，未执行删除。', 'warn');
+      return;
+    }
+    if (isPurged) {
+      await deleteForever(jobId, trashedResult?.resultId ?? resultId);
+      await finishDeletion(target, '图片已永久删除，并已清理回收站记录。');
       return;
     }
     const emptied = '已从当前结果移除，并将空历史任务移入回收站。';
@@ -162,15 +167,6 @@ export function createResultDeletion({ store, bridge, notices: { showToast }, st
     if (target.closePreviewOnDelete) store.set({ imagePreview: null });
     closeDialog();
     showToast(notice, tone);
-  }
-
-  /** The page may still hold results from before they had ids; the history has given them some. */
-  function findResultId({ resultId, resultPath, jobId }: DeleteResultTarget): string | undefined {
-    const job = store
-      .get()
-      .historyJobs.filter(isImageJob)
-      .find(({ id }) => id === jobId);
-    return resultId || job?.results.find(({ imagePath }) => imagePath === resultPath)?.resultId;
   }
 
   /** What the dialog decides. A failure goes back to it, so that it stays open for another try. */
@@ -191,11 +187,8 @@ export function createResultDeletion({ store, bridge, notices: { showToast }, st
         await deleteForever(jobId, target.resultId);
         forgetActiveJob(jobId);
         await finishDeletion(target, '图片已从回收站永久删除。', 'success');
-      } else if (purgeFromRecycleBin) {
-        await deleteForever(jobId, findResultId(target));
-        await finishDeletion(target, '图片已永久删除，并已清理回收站记录。');
       } else {
-        await deleteSingleResult(target, jobId);
+        await deleteSingleResult(target, jobId, purgeFromRecycleBin);
       }
     } catch (error) {
       await refreshQuietly();

@@ -47,9 +47,16 @@ test('a picture that the page has held since before results had ids is deleted f
   const deleteHistoryResultForever = vi
     .fn<LensmoraApi['deleteHistoryResultForever']>()
     .mockResolvedValue({ changed: true });
-  const { deletion, job } = await openWorks({ deleteHistoryResultForever });
+  const { deletion, job } = await openWorks({
+    deleteHistoryResult: async () => ({
+      removed: true,
+      movedToTrash: false,
+      trashedResult: { resultId: 'A' } as never,
+    }),
+    deleteHistoryResultForever,
+  });
   const [result] = job.results;
   deletion.requestImageDeletion({ ...result!, resultId: undefined as never }, job.id);
   await deletion.confirmResultDeletion({ scope: 'history', purgeFromRecycleBin: true });
-  expect(deleteHistoryResultForever).toHaveBeenCalledWith({ jobId: job.id, resultId: result!.resultId });
+  expect(deleteHistoryResultForever).toHaveBeenCalledWith({ jobId: job.id, resultId: 'A' });
 });
