@@ -24,7 +24,7 @@ import { hashJson } from './hashJson.ts';
 import { hideFolders } from './historyFiles.ts';
 import { describeParts, type RecordParts } from './recordParts.ts';
 import type { CloudSyncFile, LocalFiles } from './LocalFiles.ts';
-import { PreparedJobs } from './PreparedJobs.ts';
+import { isRemembered, PreparedRecords } from './PreparedRecords.ts';
 import { listFileUses, SharedFiles } from './SharedFiles.ts';
 import { listEarlierSteps } from './travellingRuns.ts';
 
@@ -82,7 +82,7 @@ export class CloudSyncCandidates {
   readonly galleryPlaces: GalleryPlaces;
   readonly #database: AppDatabase;
   readonly #files: LocalFiles;
-  readonly #preparedJobs: PreparedJobs;
+  readonly #preparedRecords: PreparedRecords;
   #known = new Map<string, KnownCandidate>();
   /** What `#known` was made for; undefined when a part of it must be tried again. */
   #state: string | undefined;
@@ -91,8 +91,8 @@ export class CloudSyncCandidates {
   constructor(database: AppDatabase, files: LocalFiles) {
     this.#database = database;
     this.#files = files;
-    this.#preparedJobs = new PreparedJobs(database, files);
     this.galleryPlaces = new GalleryPlaces(database);
+    this.#preparedRecords = new PreparedRecords(database, files, this.galleryPlaces);
   }
 
   /** By key: jobs, gallery items, canvases. */
@@ -106,20 +106,22 @@ export class CloudSyncCandidates {
     this.galleryPlaces.count(userId);
     for (const kind of kinds) {
       const ids = this.#database.listCloudSyncIds(kind, userId, startedAt);
-      const newIds = kind === 'history_job' ? ids.filter((id) => !before.has(entityKey(kind, id))) : [];
-      const recalled = await this.#preparedJobs.recall(userId, newIds, this.sharedFiles);
+      const newIds = ids.filter((id) => !before.has(entityKey(kind, id)));
+      const recalled = isRemembered(kind)
+        ? await this.#preparedRecords.recall(userId, kind, newIds, this.sharedFiles)
+        : undefined;
       for (const id of ids) {
         const key = entityKey(kind, id);
         const old = before.get(key);
         const isSame =
           old?.change === recordChanges.numberOf(kind, id) && old.place === this.galleryPlaces.numberOf(id);
         const isCurrent = old && !old.failure && !old.hasUnknownFiles && isSame;
-        const candidate = isCurrent ? old : (recalled.get(id) ?? (await this.#know(userId, kind, id)));
+        const candidate = isCurrent ? old : (recalled?.get(id) ?? (await this.#know(userId, kind, id)));
         if (candidate) known.set(key, candidate);
       }
     }
     await this.#files.save();
-    await this.#preparedJobs.save();
+    await this.#preparedRecords.save();
     const hasFailures = [...known.values()].some(({ failure, hasUnknownFiles }) => failure || hasUnknownFiles);
     this.#known = known;
     this.#scope = scope;
@@ -138,7 +140,7 @@ export class CloudSyncCandidates {
       if (hasRunningItem(queue)) return { ...known, isBusy: true };
       const candidate = await this.readCandidate(userId, kind, localId);
       if (!candidate) return undefined;
-      if (kind === 'history_job' && !this.hasChangedSince(candidate)) this.#preparedJobs.remember(userId, candidate);
+      if (!this.hasChangedSince(candidate)) this.#preparedRecords.remember(userId, candidate);
       const { deleted, isBusy, hasLostWorks, unknownFiles, contentHash, parts } = candidate;
       const hasUnknownFiles = unknownFiles.length > 0;
       return { ...known, deleted, isBusy, hasLostWorks, hasUnknownFiles, contentHash, parts };

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { copyFile, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
@@ -31,7 +31,7 @@ test('a start prepares only what has changed since the last one, or lost a file'
     for (let runs = 0; runs < 2; runs += 1) await service.syncNow();
     await database.whenIdle();
     const paths = preparing.mock.calls.map(([path]) => path);
-    return ['cup', 'lamp', 'teapot'].filter((id) => paths.includes(pathOf(id)));
+    return ['cup', 'lamp', 'teapot', 'pinned'].filter((id) => paths.includes(pathOf(id)));
   };
 
   const addWorks = async (database: AppDatabase) => {
@@ -41,8 +41,10 @@ test('a start prepares only what has changed since the last one, or lost a file'
       const results = [{ resultId: '1', imagePath: pathOf(id) }] as never;
       await database.upsertJob(createImageJob(id, { userId, results, sourceImagePath: '', createdAt }));
     }
+    await copyFile(pathOf('cup'), pathOf('pinned'));
+    await database.addGalleryItem(userId, { imagePath: pathOf('pinned'), title: '' });
   };
-  expect(await start(addWorks)).toEqual(['cup', 'lamp', 'teapot']);
+  expect(await start(addWorks)).toEqual(['cup', 'lamp', 'teapot', 'pinned']);
   expect(await start()).toEqual([]);
 
   const database = new AppDatabase(folder);
@@ -54,7 +56,7 @@ test('a start prepares only what has changed since the last one, or lost a file'
   expect(await start()).toEqual([]);
 
   await writeFile(join(folder, 'prepared-jobs.jsonl'), '\n["seller history_job:cup","');
-  expect(await start()).toEqual(['cup', 'lamp', 'teapot']);
+  expect(await start()).toEqual(['cup', 'lamp', 'teapot', 'pinned']);
   preparing.mockRestore();
   await standIn.stop();
   await rm(folder, { recursive: true });
