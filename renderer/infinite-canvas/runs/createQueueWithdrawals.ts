@@ -1,6 +1,5 @@
 import { assetPathIdentity } from '../../../shared/assetPathIdentity.ts';
 import { listTickedImages } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
-import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import type { CanvasQueueItem } from '../../../shared/records/workflow.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { isTerminalRunStep } from './canvasRunSteps.ts';
@@ -10,13 +9,12 @@ import { describeStart } from './tellRunnerNews.ts';
 interface QueueAccess {
   findItems: (path: string) => CanvasQueueItem[];
   reload: () => Promise<void>;
-  saveForRun: () => Promise<CanvasProject | null>;
 }
 
 /** Takes products out of the queue when their photos go, and brings them back when that is undone. */
 export function createQueueWithdrawals(
-  { store, bridge, showCanvasMessage, tellFailure }: CanvasCore,
-  { findItems, reload, saveForRun }: QueueAccess,
+  { store, bridge, saving, showCanvasMessage, tellFailure }: CanvasCore,
+  { findItems, reload }: QueueAccess,
 ) {
   /** Removals and returns of the same picture may follow each other quickly. */
   let changes: Promise<void> = Promise.resolve();
@@ -135,8 +133,9 @@ export function createQueueWithdrawals(
     }
     const isWanted = (item: CanvasQueueItem): boolean =>
       !isTerminalRunStep({ status: item.status }) && isIn(now.ticked, item);
-    // The project is stored first: with the photos in it they go through what is behind their node.
-    if (!(await saveForRun())) return;
+    // The project is stored first: with the photos in it they go through what is behind their node, for the price that was
+    // last confirmed.
+    if (!(await saving.ensureCanvasSaved())) return;
     let restored: Promise<unknown>[] = [];
     await inTurn(async () => {
       restored = returned.map((item) =>

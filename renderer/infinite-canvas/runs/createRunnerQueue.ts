@@ -104,7 +104,7 @@ export function createRunnerQueue(core: CanvasCore) {
 
   const reload = (): Promise<void> => runner.reloadCanvasQueue(store.get().project.id);
 
-  const withdrawals = createQueueWithdrawals(core, { findItems, reload, saveForRun });
+  const withdrawals = createQueueWithdrawals(core, { findItems, reload });
 
   async function cancelRunnerQueueItem({ projectId, id }: CanvasQueueItem): Promise<void> {
     await bridge.cancelCanvasQueueItem(projectId, id);

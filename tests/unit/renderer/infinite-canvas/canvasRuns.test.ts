@@ -717,6 +717,21 @@ test('a photo that is taken out while it is made and brought back by undo is mad
   expect(await studio.readCharge()).toBe(2 * price);
 });
 
+test('a photo that undo brings back is not made at a price that has risen meanwhile', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal');
+  standIn.control.job({ next: { hold: true } });
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => studio.database.listPendingImageJobs(studio.userId)[0]?.remoteJobId);
+  await canvas.runs.removeQueueNodeImage('queue', findNode('queue').queueImagePaths![0]!);
+  standIn.control.switch({ prices: 1.5 });
+  await canvas.store.get().props.onRefreshStatus();
+  canvas.editing.undoCanvasChange();
+  await vi.waitUntil(() => listStatuses().join() === 'blocked');
+  expect(await studio.readCharge()).toBe(0);
+});
+
 test('an import that is undone and done again while the workflow runs is made as a whole', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
   await addPhotos('teal');
