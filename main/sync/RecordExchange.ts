@@ -218,7 +218,7 @@ export class RecordExchange {
 function agreeOnOrder(sent: RecordState | undefined, there: RecordState): Agreement {
   const { results = {}, ...parts } = (sent ?? there).parts;
   const common = Object.entries(sent ? results : {}).filter(([id]) => there.parts.results?.[id]);
-  return { parts: { ...parts, results: Object.fromEntries(common) }, isDeleted: sent?.isDeleted ?? false };
+  return { parts: { ...parts, results: Object.fromEntries(common) }, isDeleted: (sent ?? there).isDeleted };
 }
 
 const stateOf = ({ parts, deleted }: PreparedCandidate): RecordState => ({ parts, isDeleted: deleted });
