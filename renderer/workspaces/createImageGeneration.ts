@@ -161,13 +161,14 @@ export function createImageGeneration(
     refreshInBackground();
   }
 
-  /** Jobs of other screens report too, and resumed ones, which name no order. */
+  /** Jobs of other screens report too, and resumed ones, which name no order but stand in the history. */
   function attachProgress(progress: GenerationProgress): void {
     const { requestId, jobId, presetId, status } = progress;
-    const { imageQueue, currentImageJobId } = store.get();
+    const { imageQueue, currentImageJobId, historyJobs } = store.get();
     const item = imageQueue.find(hasStatus('running'));
     if (!item && !requestId && status === 'canceled') showToast(uiTexts.canceled);
-    if (!item || (requestId !== item.order?.key && jobId !== currentImageJobId)) return;
+    const isNew = !requestId && status === 'running' && !item?.jobId && !historyJobs.some(({ id }) => id === jobId);
+    if (!item || (requestId !== item.order?.key && jobId !== currentImageJobId && !isNew)) return;
     store.set(({ templateProgress }) => ({ templateProgress: { ...templateProgress, [presetId]: progress } }));
     if (item.jobId !== jobId) changeQueue((items) => attachImageQueueJobId(items, item.id, jobId));
     if (status !== 'canceled') return;
