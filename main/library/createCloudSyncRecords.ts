@@ -119,8 +119,18 @@ export function createCloudSyncRecords(store: LibraryStore) {
       return row && (JSON.parse(String(row.agreed_parts_json)) as unknown);
     },
 
+    /** What both sides had agreed on before the cloud went back to an older state, as with a backup. */
+    getLostState(userId: string, kind: CloudSyncKind, localId: string): object | undefined {
+      const [row] = store.rows(
+        `SELECT lost_state_json FROM cloud_sync_entities
+         WHERE user_id = ? AND kind = ? AND local_id = ? AND lost_state_json IS NOT NULL`,
+        [userId, kind, localId],
+      );
+      return row && (JSON.parse(String(row.lost_state_json)) as object);
+    },
+
     /** `agreedParts` is what the content hash stands for. Without them the known ones hold as long as the hash does. */
-    async upsertCloudSyncEntity(entity: CloudSyncEntity, agreedParts?: object): Promise<void> {
+    async upsertCloudSyncEntity(entity: CloudSyncEntity, agreedParts?: object, lostState?: object): Promise<void> {
       const row = {
         user_id: entity.userId,
         kind: entity.kind,
@@ -134,6 +144,7 @@ export function createCloudSyncRecords(store: LibraryStore) {
         last_cloud_updated_at: entity.lastCloudUpdatedAt,
         error: entity.error,
         ...(agreedParts && { agreed_hash: entity.contentHash, agreed_parts_json: JSON.stringify(agreedParts) }),
+        ...((agreedParts || lostState) && { lost_state_json: lostState && JSON.stringify(lostState) }),
       };
       upsertRow(store, 'cloud_sync_entities', row, { key: ['user_id', 'kind', 'local_id'] });
       await store.persist();

@@ -18,7 +18,7 @@ export class CandidateUploads {
     const { kind, localId, parts } = candidate;
     const revision = link?.revision ?? 0;
     const assetIds = await this.#uploadFiles(candidate, link?.assetRefs ?? [], null);
-    await library.noteSentState(kind, localId, { parts, isDeleted: link?.status === 'deleted', replaces: revision });
+    await library.noteSentState(kind, localId, { parts, isDeleted: link?.status === 'deleted' });
     const input = createInput(candidate, assetIds, revision);
     return library.cloud.putCloudLibraryItem(link?.cloudItemId ?? localId, input);
   }

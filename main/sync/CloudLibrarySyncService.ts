@@ -6,6 +6,7 @@ import type { BackendClient } from '../cloud/BackendClient.ts';
 import { type CloudCacheCleanupResult, type CloudCacheStatus, CloudFileCache } from './CloudFileCache.ts';
 import { CloudSyncCandidates } from './CloudSyncCandidates.ts';
 import { CloudSyncRun, type CloudSyncRunDependencies, type SyncMemory } from './CloudSyncRun.ts';
+import { JournaledMap } from './JournaledMap.ts';
 import { LocalFiles } from './LocalFiles.ts';
 import { SyncStates } from './SyncStates.ts';
 
@@ -31,8 +32,10 @@ export class CloudLibrarySyncService {
   readonly #localFiles: LocalFiles;
   readonly #candidates: CloudSyncCandidates;
   readonly #states: SyncStates;
+  readonly #landmarks: CloudSyncRunDependencies['landmarks'];
   readonly #onReceived: CloudSyncRunDependencies['onReceived'];
-  readonly #memory: SyncMemory = {};
+  /** By users. */
+  readonly #memories = new Map<string, SyncMemory>();
   #timer: NodeJS.Timeout | undefined;
   #earlyTimer: NodeJS.Timeout | undefined;
   #newsAt = -Infinity;
@@ -50,6 +53,7 @@ export class CloudLibrarySyncService {
     this.#localFiles = new LocalFiles(userDataPath);
     this.#cache = new CloudFileCache(userDataPath, database, backendClient, this.#localFiles);
     this.#states = new SyncStates(join(userDataPath, 'sync-states.jsonl'));
+    this.#landmarks = new JournaledMap(join(userDataPath, 'cloud-landmarks.jsonl'));
     this.#candidates = new CloudSyncCandidates(database, this.#localFiles);
   }
 
@@ -161,13 +165,16 @@ export class CloudLibrarySyncService {
     await cacheMaintenance;
     const userId = this.#backendClient.getSession()?.userId;
     if (this.#isStopped || !userId) return;
+    const memory = this.#memories.get(userId) ?? {};
+    this.#memories.set(userId, memory);
     await new CloudSyncRun(userId, {
       database: this.#database,
       backendClient: this.#backendClient,
       cache: this,
       candidates: this.#candidates,
       states: this.#states,
-      memory: this.#memory,
+      landmarks: this.#landmarks,
+      memory,
       onReceived: this.#onReceived,
       isStopped: () => this.#isStopped,
     }).runSync();

@@ -4,20 +4,24 @@ import { findObstacle } from '../../shared/node/findObstacle.ts';
 import { ObstacleError } from '../../shared/obstacles.ts';
 import type { CloudSyncLink, CloudSyncState } from '../library/createCloudSyncRecords.ts';
 import { CandidateUploads } from './CandidateUploads.ts';
+import { CloudFeed, type Landmark } from './CloudFeed.ts';
 import type { CloudFileCache } from './CloudFileCache.ts';
 import { entityKey, localIdForCloudItem } from './cloudPayloads.ts';
 import type { KnownCandidate } from './CloudSyncCandidates.ts';
 import { FeedPosition } from './FeedPosition.ts';
+import type { JournaledMap } from './JournaledMap.ts';
 import { ReceivedItems } from './ReceivedItems.ts';
 import type { RecordParts } from './recordParts.ts';
 import { RecordExchange } from './RecordExchange.ts';
-import { type FeedMark, isCountedAnew, isLost, RewoundCloud } from './RewoundCloud.ts';
+import { isAsKnown, isNewer, rewindLinks } from './RewoundCloud.ts';
 import { nameStates } from './SyncStates.ts';
 import { AccountChangedError, SyncedLibrary, type SyncedLibraryDependencies } from './SyncedLibrary.ts';
 
 export interface CloudSyncRunDependencies extends SyncedLibraryDependencies {
   cache: Pick<CloudFileCache, 'ensureCachedAsset' | 'enforceCacheLimit'>;
   memory: SyncMemory;
+  /** By users. */
+  landmarks: JournaledMap<[userId: string, landmark: Landmark]>;
   onReceived: (ids: string[], copyIds: Record<string, string>) => void;
 }
 
@@ -28,19 +32,18 @@ export interface SyncMemory {
   feed?: FeedPosition;
   /** The cache when it was last looked through. */
   cacheState?: string;
-  /** When the cloud still had the newest change that is known here. */
-  feedCheckedAt?: number;
-  /** The cloud has refused a change or counts anew: it may have lost what this computer knows of it. */
-  isInDoubt?: boolean;
-  /** When all was compared with the cloud because of that. */
+  /** When the cloud still had all that is known here. Unknown after a run that has failed. */
   comparedAt?: number;
+  /** The cloud has refused a change, as when it has lost what this computer knows of it. */
+  isRefused?: boolean;
+  /** When everything was read again because of that. */
+  rewoundAt?: number;
 }
 
-const pageSize = 100;
 /** Their files come together: most works have few. */
 const itemsAhead = 8;
-/** So often the cloud is asked for what it last told. It is also asked after a run that has failed. */
-const feedCheckPeriod = 3_600_000;
+/** So often it is looked into whether the cloud still has what it has told, and after each run that has failed. */
+const comparisonPeriod = 3_600_000;
 /** A long run also writes the file on its way, in milliseconds: after a crash nothing is fetched or sent twice. */
 const savePeriod = 60_000;
 /**
@@ -59,6 +62,7 @@ export class CloudSyncRun {
   readonly #library: SyncedLibrary;
   readonly #receivedItems: ReceivedItems;
   readonly #exchange: RecordExchange;
+  readonly #feed: CloudFeed;
   #local = new Map<string, KnownCandidate>();
   /** Canvases whose versions and tasks in the cloud this computer does not know yet. */
   #incomplete = new Set<string>();
@@ -66,15 +70,11 @@ export class CloudSyncRun {
   readonly #lacking = new Map<string, Pick<CloudSyncLink, 'kind' | 'localId'>>();
   /** What could not be taken over yet: nothing is sent over it. */
   readonly #putOff = new Set<string>();
-  #rewoundCloud: RewoundCloud | undefined;
   readonly #failures: unknown[] = [];
   #failuresInRow = 0;
   /** Places in the gallery are left to the next run. */
   #isCutShort = false;
-  #pageCount = 0;
-  /** Of the newest change that has come in this run. */
-  #mark: FeedMark | undefined;
-  #feedCheckedAt = 0;
+  #landmark: Landmark | undefined;
   #savedAt = Date.now();
   #nextAnnouncement = 0;
   #announcementPause = firstAnnouncementPause;
@@ -84,11 +84,15 @@ export class CloudSyncRun {
     this.#library = new SyncedLibrary(userId, dependencies);
     this.#receivedItems = new ReceivedItems(this.#library, dependencies.cache);
     this.#exchange = new RecordExchange(this.#library, this.#receivedItems, new CandidateUploads(this.#library));
+    this.#feed = new CloudFeed(this.#library);
   }
 
   async runSync(): Promise<void> {
-    const { database, candidates, memory } = this.#dependencies;
+    const { database, candidates, memory, landmarks } = this.#dependencies;
     const { userId, cloud } = this.#library;
+    const comparedAt = memory.comparedAt ?? 0;
+    memory.comparedAt = undefined;
+    const isDue = Date.now() - comparedAt > comparisonPeriod;
     const state = await this.#readState();
     const { enabled } = await cloud.getCloudLibraryStatus();
     this.#library.assertSession();
@@ -115,19 +119,11 @@ export class CloudSyncRun {
       if (known.hasLostWorks || known.hasUnknownFiles) this.#lacking.set(key, known);
     const isWholeWanted = this.#incomplete.size > 0 || this.#lacking.size > 0;
 
-    if (!memory.feed?.isFor(userId)) memory.feed = new FeedPosition(userId);
-    const from = memory.feed.choose(state.cursor, isWholeWanted);
+    memory.feed ??= new FeedPosition();
+    const stored = memory.feed.choose(state.cursor, isWholeWanted);
+    const from = isDue ? await this.#findCommonPosition(stored) : stored;
     const isFirst = from === undefined && !state.lastSyncAt;
-    let cursor = await (isFirst ? this.#pullNewestFirst() : this.#pull(from)).finally(() => this.#announce());
-    if (await this.#hasCloudGoneBack()) {
-      this.#rewoundCloud = new RewoundCloud(this.#library);
-      cursor = await this.#pull(undefined).finally(() => this.#announce());
-      // The copies that conflicts have just left are no works that the cloud has lost.
-      cursor = await this.#pull(cursor).finally(() => this.#announce());
-      await this.#rewoundCloud.rewindOthers();
-    }
-    const hasRewound = !this.#rewoundCloud || this.#putOff.size === 0;
-    if (this.#mark && hasRewound) this.#library.states.setFeedMark(userId, this.#mark);
+    const cursor = await (isFirst ? this.#pullNewestFirst() : this.#pull(from)).finally(() => this.#announce());
     if (from === undefined) await this.#giveUpLacking();
     const isAllReceived = memory.feed.advance(cursor, this.#putOff.size > 0);
     await this.#library.save();
@@ -142,13 +138,16 @@ export class CloudSyncRun {
     }
     await this.#enforceCacheLimit(state.cacheLimitBytes);
     if (this.#failures.length > 0) throw this.#failures[0];
-    memory.feedCheckedAt = this.#library.hasMetOlderItem ? undefined : this.#feedCheckedAt;
+    if (!this.#library.hasMetOlderItem) memory.comparedAt = isDue ? Date.now() : comparedAt;
     if (!isAllReceived) return;
+    const landmark = this.#landmark ?? (landmarks.get(userId) ? undefined : this.#feed.landmark);
+    if (landmark) landmarks.set([userId, landmark]);
+    await landmarks.save();
     // A change during the run may be the user's, which the run has not seen.
     const isDone = this.#incomplete.size === 0 && !this.#isCutShort;
     if (isDone && this.#describeState() === stateBefore) memory.settledState = stateBefore;
     // The whole library goes to the disk with it. What this computer has sent comes back, but few items are no news.
-    const hasNews = this.#pageCount > 1 || database.countChanges(['cloud_sync_entities']) !== linksBefore;
+    const hasNews = database.countChanges(['cloud_sync_entities']) !== linksBefore;
     if (!hasNews && state.lastSyncAt) return;
     await database.updateCloudSyncState(userId, { cursor: cursor ?? null, lastSyncAt: new Date().toISOString() });
   }
@@ -176,7 +175,7 @@ export class CloudSyncRun {
       this.#failuresInRow = 0;
     } catch (error) {
       this.#failures.push(error);
-      if (error instanceof ObstacleError && !error.obstacle) this.#dependencies.memory.isInDoubt = true;
+      if (error instanceof ObstacleError && !error.obstacle) this.#dependencies.memory.isRefused = true;
       if (isOfAll(error)) this.#failuresInRow += 1;
       if (error instanceof AccountChangedError || this.#failuresInRow > toleratedFailures) throw error;
     }
@@ -233,9 +232,9 @@ export class CloudSyncRun {
   /** A new computer shows what was made last, while the work of years still comes. */
   async #pullNewestFirst(): Promise<string | undefined> {
     const positions: (string | undefined)[] = [];
-    const end = await this.#readChanges(undefined, async (_items, position) => void positions.push(position));
+    const end = await this.#feed.read(undefined, async (_items, position) => void positions.push(position));
     for (const position of positions.toReversed()) {
-      const { items } = await this.#library.cloud.listCloudLibraryChanges(position, pageSize);
+      const items = await this.#feed.readPage(position);
       const newestFirst = items.toReversed();
       for (let start = 0; start < items.length; start += itemsAhead) {
         const next = newestFirst.slice(start, start + itemsAhead);
@@ -249,7 +248,7 @@ export class CloudSyncRun {
   }
 
   #pull(from: string | undefined): Promise<string | undefined> {
-    return this.#readChanges(from, (items) => this.#receiveAll(items));
+    return this.#feed.read(from, (items) => this.#receiveAll(items));
   }
 
   async #receiveAll(items: CloudLibraryItem[]): Promise<void> {
@@ -261,47 +260,24 @@ export class CloudSyncRun {
     await this.#saveNowAndThen();
   }
 
-  /** The cloud's changes from the position on, in pages. Answers the position behind them. */
-  async #readChanges(
-    from: string | undefined,
-    take: (items: CloudLibraryItem[], position: string | undefined) => Promise<void>,
-  ): Promise<string | undefined> {
-    let cursor = from;
-    const positions = new Set([cursor]);
-    const changes = new Set<string>();
-    for (;;) {
-      const page = await this.#library.cloud.listCloudLibraryChanges(cursor, pageSize);
-      this.#pageCount += 1;
-      this.#library.assertSession();
-      const newest = page.items.at(-1);
-      if (newest) this.#mark = { from: cursor, id: newest.id, revision: newest.revision, updatedAt: newest.updatedAt };
-      await take(page.items, cursor);
-      const countBefore = changes.size;
-      for (const { id, revision } of page.items) changes.add(`${id} ${revision}`);
-      cursor = page.nextCursor ?? cursor;
-      // A feed that leads in circles would be read for ever.
-      const isRepeated = positions.has(cursor) && changes.size === countBefore;
-      if (!page.hasMore || isRepeated) return cursor;
-      positions.add(cursor);
-    }
+  /** Where to read on, so that nothing is missed of a cloud that counts anew. The links say afterwards what it has. */
+  async #findCommonPosition(stored: string | undefined): Promise<string | undefined> {
+    const { landmarks } = this.#dependencies;
+    await landmarks.load();
+    const landmark = landmarks.get(this.#library.userId)?.[1];
+    const isSame = !this.#isInDoubt() && (!landmark || (await isAsKnown(this.#library, this.#feed, landmark)));
+    if (!isSame) await rewindLinks(this.#library, this.#feed);
+    this.#landmark = this.#feed.landmark;
+    if (!isSame) return undefined;
+    return stored && landmark ? landmark.position : stored;
   }
 
-  /** As when the backend has got its backup back: then the position here lies behind everything that is new there. */
-  async #hasCloudGoneBack(): Promise<boolean> {
+  #isInDoubt(): boolean {
     const { memory } = this.#dependencies;
-    const { userId, states } = this.#library;
-    const mark = states.getFeedMark(userId);
-    const checkedAt = memory.feedCheckedAt ?? 0;
-    memory.feedCheckedAt = undefined;
-    if (memory.isInDoubt && Date.now() - (memory.comparedAt ?? 0) > feedCheckPeriod) {
-      memory.isInDoubt = false;
-      memory.comparedAt = Date.now();
-      return true;
-    }
-    const isDue = Date.now() - checkedAt > feedCheckPeriod;
-    if (isDue && mark && (await isLost(mark, this.#library, pageSize))) return true;
-    this.#feedCheckedAt = isDue ? Date.now() : checkedAt;
-    return false;
+    if (!memory.isRefused || Date.now() - (memory.rewoundAt ?? 0) < comparisonPeriod) return false;
+    memory.isRefused = false;
+    memory.rewoundAt = Date.now();
+    return true;
   }
 
   async #announce(): Promise<void> {
@@ -322,16 +298,13 @@ export class CloudSyncRun {
     const known = this.#local.get(key);
     // What this computer has sent comes back with the changes.
     const link = this.#library.findEntity(item.kind, localId);
-    const isRecounted = isCountedAnew(item, link);
-    if (isRecounted && !this.#rewoundCloud) this.#dependencies.memory.isInDoubt = true;
-    const isNew = this.#rewoundCloud?.isChanged(item, link) ?? (isRecounted || item.revision > (link?.revision ?? -1));
-    if (!isNew && !this.#incomplete.has(key) && !this.#lacking.has(key)) return;
+    if (!isNewer(item, link) && !this.#incomplete.has(key) && !this.#lacking.has(key)) return;
+    if (link && item.revision < link.revision) this.#library.hasMetOlderItem = true;
     this.#putOff.add(key);
     // Once the work has ended, its upload finds the conflict.
     if (known?.isBusy) return;
     const receive = async (): Promise<void> => {
-      const isRewound = await this.#rewoundCloud?.rewind(item);
-      if (!isRewound) await this.#exchange.receive(item, { isComplete: !this.#incomplete.has(key) });
+      await this.#exchange.receive(item, { isComplete: !this.#incomplete.has(key) });
       this.#putOff.delete(key);
       this.#lacking.delete(key);
     };
@@ -350,7 +323,7 @@ export class CloudSyncRun {
     // Noted together, as each write takes its time.
     for (const [key, { kind, localId, parts }] of changed) {
       const link = links.get(key) ?? null;
-      const state = parts && { parts, isDeleted: link?.status === 'deleted', replaces: link?.revision ?? 0 };
+      const state = parts && { parts, isDeleted: link?.status === 'deleted' };
       if (state) this.#library.states.send(nameStates(userId, kind, localId), state, link);
     }
     await this.#library.save();

@@ -6,19 +6,10 @@ const rereadingPeriod = 20;
  * be taken over is soon read again, and later only now and then: the changes behind it may be thousands.
  */
 export class FeedPosition {
-  readonly #userId: string;
   #cursor: string | undefined;
   #isKnown = false;
   /** Runs since something could not be taken over. */
   #failedRuns = 0;
-
-  constructor(userId: string) {
-    this.#userId = userId;
-  }
-
-  isFor(userId: string): boolean {
-    return userId === this.#userId;
-  }
 
   /** From the stored position, or from the beginning when the whole library is wanted. */
   choose(stored: string | undefined, isWholeWanted: boolean): string | undefined {

@@ -8,8 +8,8 @@ import { type Agreement, decideExchange, type Exchange } from './decideExchange.
 import { mergeCanvases } from './mergeCanvases.ts';
 import { mergeWorks } from './mergeWorks.ts';
 import type { ReceivedItems } from './ReceivedItems.ts';
-import { describeParts, hasNews, isSameParts, isSameState } from './recordParts.ts';
-import { RewoundCloud } from './RewoundCloud.ts';
+import { describeParts, hasNews, isSameState } from './recordParts.ts';
+import { takeBack } from './RewoundCloud.ts';
 import type { SyncedLibrary } from './SyncedLibrary.ts';
 
 /** How often others may be faster, before a record waits for the next run. */
@@ -67,7 +67,8 @@ export class RecordExchange {
     const isMoved = link !== null && (link.status === 'deleted') !== deleted;
     const agreed = link && library.findAgreedParts(link, own);
     if (isMoved && (!deleted || (agreed && !hasNews(stateOf(own), agreed)))) {
-      await this.receive(await this.#moveItem(link, deleted));
+      const item = await this.#moveItem(link, deleted);
+      if (!(await takeBack(library, item))) await this.receive(item);
       return deleted;
     }
     if (!agreed || hasNews(stateOf(own), agreed)) return (await this.#put(own, link)) && !deleted;
@@ -89,9 +90,9 @@ export class RecordExchange {
   /** Into the cloud's recycle bin, or out of it. */
   async #moveItem(link: CloudSyncEntity, isDeleted: boolean): Promise<CloudLibraryItem> {
     const { cloud } = this.#library;
-    const { kind, localId, cloudItemId, revision } = link;
+    const { kind, localId, cloudItemId } = link;
     const parts = this.#library.findAgreedParts(link);
-    if (parts) await this.#library.noteSentState(kind, localId, { parts, isDeleted, replaces: revision });
+    if (parts) await this.#library.noteSentState(kind, localId, { parts, isDeleted });
     return isDeleted ? cloud.trashCloudLibraryItem(cloudItemId) : cloud.restoreCloudLibraryItem(cloudItemId);
   }
 
@@ -104,7 +105,7 @@ export class RecordExchange {
       await this.#settleConflict(own, item, current);
       return false;
     }
-    if (link && item.revision < link.revision) library.hasMetOlderItem = true;
+    if (link && (await takeBack(library, item))) return true;
     const entity = entityFromItem(library.userId, localId, item, contentHash);
     await library.storeEntity({ ...entity, lastLocalUpdatedAt: updatedAt }, parts);
     if (library.hasChangedSince(own) && library.isDeleted(kind, localId)) await this.sendDeletion(entity);
@@ -122,12 +123,9 @@ export class RecordExchange {
     current: CloudLibraryItem | undefined,
   ): Promise<void> {
     const library = this.#library;
-    if (current && current.revision < (library.findEntity(kind, localId)?.revision ?? 0)) {
-      library.hasMetOlderItem = true;
-      if (await new RewoundCloud(library).rewind(current)) {
-        await this.#trashItem(copy);
-        return;
-      }
+    if (current && (await takeBack(library, current))) {
+      await this.#trashItem(copy);
+      return;
     }
     const own = await library.readCandidate(kind, localId);
     const agreed = current && this.#findAgreement(current, own);
@@ -184,12 +182,12 @@ export class RecordExchange {
     const { kind, payload } = item;
     const localId = localIdForCloudItem(item);
     if (!own && !library.isDeleted(kind, localId)) return undefined;
-    const link = library.findEntity(kind, localId);
-    const sent = library.findSentStates(kind, localId).filter(({ replaces }) => replaces >= (link?.revision ?? 0));
+    const sent = library.findSentStates(kind, localId);
     const state = stateOfItem(item);
     if (sent.some((known) => isSameState(known, state))) return state;
-    if (!own && kind !== 'canvas_project' && link?.status === 'deleted') return undefined; // Somebody has brought it back.
-    if (link) return { parts: library.findAgreedParts(link, own, payload), isDeleted: link.status === 'deleted' };
+    const agreed = library.findAgreement(kind, localId, own, payload);
+    if (!own && kind !== 'canvas_project' && agreed?.isDeleted) return undefined; // Somebody has brought it back.
+    if (agreed) return agreed;
     const hasForgotten = library.hasForgotten(kind, localId);
     if (own && kind === 'history_job' && !hasForgotten) return agreeOnOrder(sent[0], state);
     if (sent[0] && !hasForgotten) return sent[0];
@@ -202,8 +200,7 @@ export class RecordExchange {
   #isLeftover({ kind, id, conflictOfId, sourceEntityId, payload }: CloudLibraryItem): boolean {
     if (!conflictOfId || this.#library.findEntity(kind, id)) return false;
     const [, origin = conflictOfId] = /^(.+?):conflict:/s.exec(sourceEntityId) ?? [];
-    const parts = describeParts(kind, payload);
-    return this.#library.findSentStates(kind, origin).some((state) => isSameParts(state.parts, parts));
+    return this.#library.hasSent(kind, origin, describeParts(kind, payload));
   }
 
   async #trashItem(item: CloudLibraryItem): Promise<CloudLibraryItem> {

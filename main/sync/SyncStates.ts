@@ -2,12 +2,12 @@ import { isDeepStrictEqual } from 'node:util';
 import type { CloudSyncEntity, CloudSyncKind } from '../../shared/records/library.ts';
 import { entityKey } from './cloudPayloads.ts';
 import { JournaledMap } from './JournaledMap.ts';
-import type { RecordParts, RecordState } from './recordParts.ts';
-import type { FeedMark } from './RewoundCloud.ts';
+import { isSameParts, type RecordParts, type RecordState } from './recordParts.ts';
 
-/** A state on its way to the cloud, as long as nobody has answered, with the revision that it was to replace. */
+/** A state on its way to the cloud, as long as nobody has answered. */
 export interface SentState extends RecordState {
-  replaces: number;
+  /** The revision that it was to replace, as earlier versions noted it, which kept answered states too. */
+  replaces?: number;
 }
 
 interface RecordStates {
@@ -15,6 +15,8 @@ interface RecordStates {
   agreed?: { revision?: number; contentHash?: string; parts?: RecordParts };
   /** The newest last. */
   sent: SentState[];
+  /** What was on its way until the cloud last answered. Copies that it has made of that may still come. */
+  answered?: SentState[];
   /** What both sides agreed on before these were sent is not known any more. */
   isForgotten?: boolean;
 }
@@ -34,7 +36,7 @@ const mostSentStates = 8;
  * crash it never knows more, and when it does, the library has come from a backup.
  */
 export class SyncStates {
-  readonly #states: JournaledMap<[key: string, states: RecordStates, mark?: FeedMark]>;
+  readonly #states: JournaledMap<[key: string, states: RecordStates]>;
   /** Whether a state that was sent stands only in the memory. */
   #hasUnsaved = false;
 
@@ -63,7 +65,14 @@ export class SyncStates {
 
   /** `link` is what the library says now. */
   findSent(key: string, link: AgreedLink | null): SentState[] {
-    return this.#isOfOtherTime(key, link) ? [] : (this.#find(key)?.sent ?? []);
+    const { sent = [] } = this.#findCurrent(key, link) ?? {};
+    return sent.filter(({ replaces = Infinity }) => replaces >= (link?.revision ?? 0));
+  }
+
+  /** Of what was sent without an answer, the cloud may have made a copy. */
+  hasSent(key: string, link: AgreedLink | null, parts: RecordParts): boolean {
+    const { sent = [], answered = [] } = this.#findCurrent(key, link) ?? {};
+    return [...sent, ...answered].some((state) => isSameParts(state.parts, parts));
   }
 
   /** Whether this computer has once agreed with the cloud on more than its library knows. */
@@ -71,21 +80,21 @@ export class SyncStates {
     return this.#find(key)?.isForgotten ?? this.#isOfOtherTime(key, link);
   }
 
-  /** The library has come from a backup: what was sent since is nothing that its record goes back to. */
-  #isOfOtherTime(key: string, link: AgreedLink | null): boolean {
-    const { agreed } = this.#find(key) ?? {};
-    return agreed !== undefined && (link === null || (agreed.revision ?? 0) > link.revision);
+  /** `before` is what the library said until now. With the cloud's answer, nothing is on its way any more. */
+  agree(key: string, { revision }: AgreedLink, before: AgreedLink | null): void {
+    const sent = this.findSent(key, before);
+    const isAnswered = revision !== before?.revision;
+    const { answered } = this.#findCurrent(key, before) ?? {};
+    this.#states.set([
+      key,
+      { agreed: { revision }, ...(isAnswered ? { sent: [], answered: sent } : { sent, answered }) },
+    ]);
   }
 
-  /**
-   * `before` is what the library said until now. What was sent to replace something older is no longer on its way, nor is
-   * anything that a cloud has lost that counts anew.
-   */
-  agree(key: string, { revision }: AgreedLink, before: AgreedLink | null): void {
-    const revisionBefore = before?.revision ?? 0;
-    const isCountedAnew = revision < revisionBefore;
-    const sent = this.findSent(key, before).filter(({ replaces }) => !isCountedAnew && replaces >= revisionBefore);
-    this.#states.set([key, { agreed: { revision }, sent }]);
+  /** What was sent to a cloud that has lost it since is on no way any more. */
+  rewind(key: string, { revision }: AgreedLink): void {
+    const { sent = [], answered = [] } = this.#find(key) ?? {};
+    this.#states.set([key, { agreed: { revision }, sent: [], answered: [...answered, ...sent] }]);
   }
 
   send(key: string, state: SentState, link: AgreedLink | null): void {
@@ -93,26 +102,22 @@ export class SyncStates {
     if (sent.some((known) => isDeepStrictEqual(known, state))) return;
     const isForgotten = this.hasForgotten(key, link);
     const kept = sent.length < mostSentStates ? sent : sent.toSpliced(1, 1);
-    const agreed = isForgotten ? undefined : this.#find(key)?.agreed;
-    this.#states.set([key, { agreed, sent: [...kept, state], ...(isForgotten && { isForgotten }) }]);
+    const { agreed, answered } = this.#findCurrent(key, link) ?? {};
+    this.#states.set([key, { sent: [...kept, state], ...(isForgotten ? { isForgotten } : { agreed, answered }) }]);
     this.#hasUnsaved = true;
-  }
-
-  /** What was sent to a cloud that has lost it since is on no way any more. */
-  forget(key: string): void {
-    this.#states.set([key, { sent: [] }]);
-  }
-
-  /** The newest of the user's changes in the cloud that is known here. */
-  getFeedMark(userId: string): FeedMark | undefined {
-    return this.#states.get(`${userId} feed`)?.[2];
-  }
-
-  setFeedMark(userId: string, mark: FeedMark): void {
-    this.#states.set([`${userId} feed`, { sent: [] }, mark]);
   }
 
   #find(key: string): RecordStates | undefined {
     return this.#states.get(key)?.[1];
+  }
+
+  #findCurrent(key: string, link: AgreedLink | null): RecordStates | undefined {
+    return this.#isOfOtherTime(key, link) ? undefined : this.#find(key);
+  }
+
+  /** The library has come from a backup: what was sent since is nothing that its record goes back to. */
+  #isOfOtherTime(key: string, link: AgreedLink | null): boolean {
+    const { agreed } = this.#find(key) ?? {};
+    return agreed !== undefined && (link === null || (agreed.revision ?? 0) > link.revision);
   }
 }

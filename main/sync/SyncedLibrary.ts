@@ -9,12 +9,13 @@ import { entityFromItem, localIdForCloudItem } from './cloudPayloads.ts';
 import { WORK_PREFIX } from './filePlaceholders.ts';
 import type { CloudSyncFile } from './LocalFiles.ts';
 import type { CloudSyncCandidates, PreparedCandidate } from './CloudSyncCandidates.ts';
+import type { Agreement } from './decideExchange.ts';
 import type { GalleryPlaces } from './GalleryPlaces.ts';
 import { hashJson } from './hashJson.ts';
 import { matchFiles } from './matchFiles.ts';
-import { describeParts, type RecordParts } from './recordParts.ts';
+import { describeParts, isSameParts, type RecordParts, type RecordState } from './recordParts.ts';
 import type { SharedFiles } from './SharedFiles.ts';
-import { nameStates, type SentState, type SyncStates } from './SyncStates.ts';
+import { nameStates, type SyncStates } from './SyncStates.ts';
 
 export interface SyncedLibraryDependencies {
   database: AppDatabase;
@@ -130,8 +131,13 @@ export class SyncedLibrary {
   /** The link, and what both sides agree on with it. */
   async storeEntity(entity: CloudSyncEntity, parts: RecordParts): Promise<void> {
     const { kind, localId } = entity;
-    this.states.agree(this.#keyOf(kind, localId), entity, this.findEntity(kind, localId));
-    await this.records.upsertCloudSyncEntity(entity, parts);
+    const before = this.findEntity(kind, localId);
+    const lostState = this.records.getLostState(this.userId, kind, localId);
+    const agreed = before && lostState && this.findAgreedParts(before);
+    // What is only moved into the bin or out of it is still as old as before.
+    const isStillLost = agreed && isSameParts(parts, agreed);
+    this.states.agree(this.#keyOf(kind, localId), entity, before);
+    await this.records.upsertCloudSyncEntity(entity, parts, isStillLost ? lostState : undefined);
   }
 
   /** The item as it is in the cloud now is what both sides agree on. */
@@ -158,23 +164,45 @@ export class SyncedLibrary {
     return hashJson(payload) === link.contentHash ? describeParts(link.kind, payload) : undefined;
   }
 
-  findSentStates(kind: CloudSyncKind, localId: string): SentState[] {
+  /** What the record was when both sides last agreed, even if the cloud has lost that since. Undefined without a link. */
+  findAgreement(
+    kind: CloudSyncKind,
+    localId: string,
+    own?: PreparedCandidate,
+    payload?: unknown,
+  ): Agreement | undefined {
+    const link = this.findEntity(kind, localId);
+    if (!link) return undefined;
+    const lostState = this.records.getLostState(this.userId, kind, localId) as Agreement | undefined;
+    return lostState ?? { parts: this.findAgreedParts(link, own, payload), isDeleted: link.status === 'deleted' };
+  }
+
+  findSentStates(kind: CloudSyncKind, localId: string): RecordState[] {
     return this.states.findSent(this.#keyOf(kind, localId), this.findEntity(kind, localId));
+  }
+
+  /** Whether the cloud may have made a copy of this, as the answer to it was lost. */
+  hasSent(kind: CloudSyncKind, localId: string, parts: RecordParts): boolean {
+    return this.states.hasSent(this.#keyOf(kind, localId), this.findEntity(kind, localId), parts);
   }
 
   hasForgotten(kind: CloudSyncKind, localId: string): boolean {
     return this.states.hasForgotten(this.#keyOf(kind, localId), this.findEntity(kind, localId));
   }
 
-  forgetStates(kind: CloudSyncKind, localId: string): void {
-    this.states.forget(this.#keyOf(kind, localId));
+  /** The cloud has gone back to `entity`, and to `parts` if it has the record at all. */
+  async rewindEntity(entity: CloudSyncEntity, parts?: RecordParts): Promise<void> {
+    const { kind, localId } = entity;
+    const lostState = this.findAgreement(kind, localId);
+    this.states.rewind(this.#keyOf(kind, localId), entity);
+    await this.records.upsertCloudSyncEntity(entity, parts, lostState);
   }
 
   /**
    * Written down before the cloud is asked for anything, so that this computer knows its own change again when the answer
    * is lost.
    */
-  async noteSentState(kind: CloudSyncKind, localId: string, state: SentState): Promise<void> {
+  async noteSentState(kind: CloudSyncKind, localId: string, state: RecordState): Promise<void> {
     this.states.send(this.#keyOf(kind, localId), state, this.findEntity(kind, localId));
     if (this.states.hasUnsaved) await this.#write();
   }

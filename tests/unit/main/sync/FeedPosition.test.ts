@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { FeedPosition } from '../../../../main/sync/FeedPosition.ts';
 
 test('what cannot be taken over is read again soon, and later only now and then', () => {
-  const feed = new FeedPosition('ann');
+  const feed = new FeedPosition();
   let isBroken = true;
   const run = (): string | undefined => {
     const from = feed.choose('stored', false);

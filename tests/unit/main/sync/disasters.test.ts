@@ -2,6 +2,7 @@ import { cp, mkdtemp, readdir, rm, stat, truncate } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startRestorableStandIn } from '../../../doubles/startRestorableStandIn.ts';
 import { type StandIn, startStandIn } from '../../../doubles/startStandIn.ts';
 import { type Disaster, playComputers } from './playComputers.ts';
 
@@ -66,33 +67,14 @@ const namedCases = cases.map((damaged, index) => ({
 const seeds = process.env.SYNC_SEED?.split(' ') ?? ['1', '10', '42', '89', '108'];
 
 test.each(seeds)('nothing is lost or comes back when the backend gets the database of yesterday (%s)', async (seed) => {
-  const options = { dataDir: await mkdtemp(join(tmpdir(), 'tovira-backend-')), secret: 'the same after the restart' };
-  let backend = await startStandIn(options);
-  const port = Number(new URL(backend.url).port);
-  const names = ['standin.sqlite', 'standin.sqlite-changes'];
-  const copyDatabase = async (from: string, to: string): Promise<void> => {
-    for (const name of names) {
-      await rm(join(to, name), { force: true });
-      await cp(join(from, name), join(to, name)).catch(() => undefined);
-    }
-  };
-  const yesterday = await mkdtemp(join(tmpdir(), 'tovira-yesterday-'));
-  const disaster = {
-    prepare: () => copyDatabase(options.dataDir, yesterday),
-    async strike(_folder: string, syncAll: () => Promise<void>) {
-      await backend.close();
-      await syncAll();
-      await copyDatabase(yesterday, options.dataDir);
-      backend = await startStandIn({ ...options, port });
-    },
-  };
-  const complaints = await playComputers(() => backend, seed, {
-    disaster,
+  const { getStandIn, backUp, restore, stop } = await startRestorableStandIn();
+  const complaints = await playComputers(getStandIn, seed, {
+    disaster: { hitsCloud: true, prepare: backUp, strike: (_folder, syncAll) => restore(syncAll) },
+    count: Number(seed) % 3 === 0 ? 3 : 2,
     log: process.env.SYNC_LOG !== undefined,
   });
   expect(complaints.join('\n')).toBe('');
-  await backend.stop();
-  await rm(yesterday, { recursive: true });
+  await stop();
 });
 
 test.each(namedCases)('nothing is lost or comes back with $name on one computer ($seed)', async ({ seed, damaged }) => {
