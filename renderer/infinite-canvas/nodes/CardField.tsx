@@ -2,6 +2,9 @@ import type { ReactNode } from 'react';
 import { Select } from '../../ui/Select.tsx';
 import styles from './CardField.module.css';
 
+/** So many characters fit into the narrowest card, by columns. */
+const shortLabels = { 2: 5, 4: 12, 6: 20 };
+
 interface CardSelectProps<Value extends string | number> {
   label: string;
   title?: string;
@@ -14,11 +17,15 @@ interface CardSelectProps<Value extends string | number> {
 }
 
 /** A setting on a node card, with its name above. */
-export const CardSelect = <Value extends string | number>({ span = 2, ...props }: CardSelectProps<Value>) => (
-  <CardField label={props.label} span={span}>
-    <Select {...props} className={styles.select} />
-  </CardField>
-);
+export function CardSelect<Value extends string | number>({ span = 2, ...props }: CardSelectProps<Value>) {
+  const chosen = props.options.find(({ value }) => value === props.value);
+  const isLong = chosen !== undefined && chosen.label.length > shortLabels[span];
+  return (
+    <CardField label={props.label} span={span}>
+      <Select {...props} data-long={isLong || undefined} className={styles.select} />
+    </CardField>
+  );
+}
 
 interface CardFieldProps {
   label: string;
