@@ -76,7 +76,8 @@ function PlacedCard({ card: { node, rect }, isReadable, isSelected, isHidden, ha
       className={styles.place}
       data-selected={isSelected || undefined}
       data-hidden={isHidden || undefined}
-      style={{ left: x, top: y }}
+      // Each on a layer of its own, but for outlines: these are many, and cheap together.
+      style={isReadable ? { transform: `translate3d(${x}px, ${y}px, 0)` } : { left: x, top: y }}
     >
       {isReadable ? (
         <InfiniteCanvasNodeCard id={node.id} />
