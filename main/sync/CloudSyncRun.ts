@@ -40,6 +40,8 @@ export interface SyncMemory {
   rewoundAt?: number;
 }
 
+/** All pages of a large library could fill it. The others are read again. */
+const pagesInMemory = 10;
 /** Their files come together: most works have few. */
 const itemsAhead = 8;
 /** So often it is looked into whether the cloud still has what it has told, and after each run that has failed. */
@@ -231,10 +233,14 @@ export class CloudSyncRun {
 
   /** A new computer shows what was made last, while the work of years still comes. */
   async #pullNewestFirst(): Promise<string | undefined> {
-    const positions: (string | undefined)[] = [];
-    const end = await this.#feed.read(undefined, async (_items, position) => void positions.push(position));
-    for (const position of positions.toReversed()) {
-      const items = await this.#feed.readPage(position);
+    const pages: { position: string | undefined; items: CloudLibraryItem[] | undefined }[] = [];
+    const end = await this.#feed.read(undefined, (items, position) => {
+      pages.push({ position, items });
+      const older = pages.at(-1 - pagesInMemory);
+      if (older) older.items = undefined;
+    });
+    for (let page = pages.pop(); page; page = pages.pop()) {
+      const items = page.items ?? (await this.#feed.readPage(page.position));
       const newestFirst = items.toReversed();
       for (let start = 0; start < items.length; start += itemsAhead) {
         const next = newestFirst.slice(start, start + itemsAhead);
