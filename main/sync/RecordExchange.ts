@@ -68,7 +68,12 @@ export class RecordExchange {
     const agreed = link && library.findAgreedParts(link, own);
     if (isMoved && (!deleted || (agreed && !hasNews(stateOf(own), agreed)))) {
       const item = await this.#moveItem(link, deleted);
-      if (!(await takeBack(library, item))) await this.receive(item);
+      const { revision, updatedAt: lastCloudUpdatedAt } = item;
+      // The answer may tell nothing of the record.
+      if (agreed && revision === link.revision + 1 && Object.keys(item.payload as object).length === 0) {
+        const status = deleted ? 'deleted' : 'synced';
+        await library.storeEntity({ ...link, revision, status, lastCloudUpdatedAt }, agreed);
+      } else if (!(await takeBack(library, item))) await this.receive(item);
       return deleted;
     }
     if (!agreed || hasNews(stateOf(own), agreed)) return (await this.#put(own, link)) && !deleted;
