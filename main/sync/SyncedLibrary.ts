@@ -13,7 +13,7 @@ import type { Agreement } from './decideExchange.ts';
 import type { GalleryPlaces } from './GalleryPlaces.ts';
 import { hashJson } from './hashJson.ts';
 import { matchFiles } from './matchFiles.ts';
-import { describeParts, isSameParts, type RecordParts, type RecordState } from './recordParts.ts';
+import { describeParts, type RecordParts, type RecordState } from './recordParts.ts';
 import type { SharedFiles } from './SharedFiles.ts';
 import { nameStates, type SyncStates } from './SyncStates.ts';
 
@@ -132,12 +132,10 @@ export class SyncedLibrary {
   async storeEntity(entity: CloudSyncEntity, parts: RecordParts): Promise<void> {
     const { kind, localId } = entity;
     const before = this.findEntity(kind, localId);
-    const lostState = this.records.getLostState(this.userId, kind, localId);
-    const agreed = before && lostState && this.findAgreedParts(before);
-    // What is only moved into the bin or out of it is still as old as before.
-    const isStillLost = agreed && isSameParts(parts, agreed);
+    const isAnswer = entity.revision !== before?.revision;
+    const lostState = isAnswer ? undefined : this.records.getLostState(this.userId, kind, localId);
     this.states.agree(this.#keyOf(kind, localId), entity, before);
-    await this.records.upsertCloudSyncEntity(entity, parts, isStillLost ? lostState : undefined);
+    await this.records.upsertCloudSyncEntity(entity, parts, lostState);
   }
 
   /** The item as it is in the cloud now is what both sides agree on. */

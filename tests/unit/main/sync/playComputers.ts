@@ -124,7 +124,7 @@ class PlayedComputer {
 }
 
 const expectedFailures =
-  /fault: |changed during the sync|has vanished|ENOENT|尚未全部上传|请求的内容不存在|缺少云端文件校验信息/;
+  /fault: |changed during the sync|has vanished|ENOENT|尚未全部上传|请求的内容不存在|缺少云端文件校验信息|云端文件下载失败/;
 
 function setClock(error: number): void {
   if (error === 0) {
@@ -301,7 +301,9 @@ export async function playComputers(
       const isBinnedByHand = !job.trashedResults?.some(({ autoTrashedJob }) => autoTrashedJob);
       const staysInBin = job.wholeJobTrashed && isBinnedByHand && job.results.length > 0;
       const change = await computer.bin.restoreResult(computer.userId, { jobId: job.id, resultId: entry.resultId });
-      if (change.changed) wish(computer, namesOf([entry]), staysInBin ? 'with its work' : 'active');
+      if (!change.changed) return;
+      wish(computer, namesOf([entry]), staysInBin ? 'with its work' : 'active');
+      if (!staysInBin) wish(computer, [`work ${job.id}`], 'active');
     },
     async purgeResult(computer) {
       const found = pickBinned(computer);
