@@ -4,6 +4,7 @@ import type { DomesticImageModelDefinition } from '../../shared/domesticImageMod
 import { listAgreedPrices } from '../../shared/infiniteCanvas/agreedPrice.ts';
 import { isInfiniteCanvasGenerationNode } from '../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import { validateInfiniteCanvasGraph } from '../../shared/infiniteCanvas/validateInfiniteCanvasGraph.ts';
+import type { Obstacle } from '../../shared/obstacles.ts';
 import type { GenerationJob, ProductShotRequest, VideoGenerationRequest } from '../../shared/records/generation.ts';
 import type { ManagedImageModel, ManagedVideoModel } from '../../shared/records/models.ts';
 import type { PromptGenerationRequest, PromptGenerationResult } from '../../shared/records/prompt.ts';
@@ -45,6 +46,8 @@ export interface CanvasRunnerDependencies {
     onRemoteJobId: RemoteJobListener,
     /** Throws when the workflow was stopped before the order could be placed. */
     assertWanted: () => void,
+    /** Hears what keeps the cloud from taking the order, and of its end. */
+    onObstacle: (obstacle?: Obstacle) => void,
   ): Promise<GenerationJob>;
   generateVideo(
     request: VideoGenerationRequest,

@@ -1,5 +1,5 @@
 import { findObstacle } from '../../shared/node/findObstacle.ts';
-import { isLasting, type PassingObstacle } from '../../shared/obstacles.ts';
+import { isLasting, isPassing, type PassingObstacle } from '../../shared/obstacles.ts';
 import type { CanvasQueueItem, CanvasWorkflowRun } from '../../shared/records/workflow.ts';
 import type { CanvasRunnerDependencies } from './CanvasWorkflowRunner.ts';
 import { createRun, freezeWorkflow } from './createRun.ts';
@@ -145,6 +145,12 @@ export class ItemExecution {
       },
       requireProject: () => records.requireProject(userId, projectId),
       report: (step) => report({ queueItem: item, run, step }),
+      noteObstacle: (obstacle) => {
+        if (records.obstacles.get(projectId) === obstacle) return;
+        if (isPassing(obstacle)) records.obstacles.set(projectId, obstacle);
+        else records.obstacles.delete(projectId);
+        report({});
+      },
       stopUnwantedOrders: async () => (this.#isUnwanted() ? openOrders.cancel(item) : undefined),
     }).executeGraph();
   }

@@ -10,6 +10,7 @@ import {
 import { resolveInfiniteVideoExecutionSettings } from '../../shared/infiniteCanvas/infiniteVideoSettings.ts';
 import { applyOrderedModel } from '../../shared/infiniteCanvas/orderedModel.ts';
 import { orderDefaults } from '../../shared/infiniteCanvas/workflowNodeFields.ts';
+import type { Obstacle } from '../../shared/obstacles.ts';
 import type { CanvasProject } from '../../shared/records/canvas.ts';
 import type { GenerationJob, ProductShotRequest, VideoGenerationRequest } from '../../shared/records/generation.ts';
 import type { ImageQuality, ManagedImageModel } from '../../shared/records/models.ts';
@@ -33,6 +34,8 @@ export interface RunContext {
   isPatient: () => boolean;
   requireProject: () => CanvasProject;
   report: (step: CanvasRunStep) => void;
+  /** For what keeps the cloud from taking an order; without one it is over. */
+  noteObstacle: (obstacle?: Obstacle) => void;
   /** After each job that the cloud has taken: the user may have stopped the run meanwhile. */
   stopUnwantedOrders: () => Promise<void>;
 }
@@ -142,7 +145,7 @@ export class NodeExecution {
   }
 
   async #makeImages(images: string[], prompt: string): Promise<GenerationJob> {
-    const { dependencies, userId, item, assertCanContinue } = this.#context;
+    const { dependencies, userId, item, assertCanContinue, noteObstacle } = this.#context;
     const node = this.#node;
     const models = await dependencies.getManagedImageModels();
     await this.#estimate({ managedImageModels: models });
@@ -157,7 +160,8 @@ export class NodeExecution {
     const isCloudModel = request.providerId === 'tovira-cloud';
     const domesticImageModels = isCloudModel ? [] : await dependencies.getDomesticImageModels?.();
     this.#assertPrice(request, { managedImageModels: models, domesticImageModels });
-    return dependencies.generateProductShots(request, userId, this.#createCallback('image'), assertCanContinue);
+    const onRemoteJobId = this.#createCallback('image');
+    return dependencies.generateProductShots(request, userId, onRemoteJobId, assertCanContinue, noteObstacle);
   }
 
   async #estimate(models: Omit<NodeCostInput, 'node'>): Promise<void> {

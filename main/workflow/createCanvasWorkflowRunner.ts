@@ -39,8 +39,14 @@ export function createCanvasWorkflowRunner({
     getManagedImageModels: () => backendClient.listManagedImageModels(),
     getManagedVideoModels: () => backendClient.listManagedVideoModels(),
     getDomesticImageModels: () => backendClient.listDomesticImageModels(),
-    generateProductShots: (request, userId, onRemoteJobId, assertWanted) =>
-      generationGates.executeProductShotRequest(request, userId, undefined, onRemoteJobId, assertWanted),
+    generateProductShots: (request, userId, onRemoteJobId, assertWanted, onObstacle) =>
+      generationGates.executeProductShotRequest(
+        request,
+        userId,
+        ({ obstacle }) => onObstacle(obstacle),
+        onRemoteJobId,
+        assertWanted,
+      ),
     generateVideo: (request, userId, onRemoteJobId) =>
       generationGates.executeVideoRequest(request, userId, undefined, onRemoteJobId),
     cancelImageGeneration: (remoteJobId, userId) => productShotService.cancel(remoteJobId, userId),

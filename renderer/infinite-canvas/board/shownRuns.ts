@@ -16,8 +16,12 @@ export const deriveShownRuns = createDerivation(
       state.runs,
       state.stepsByRunId,
       state.selectedRunIdByQueueItemId,
+      state.runnerState?.blockedReason !== undefined,
     ] as const,
-  (workflow, queueItems, runs, stepsByRunId, selectedRunIdByQueueItemId) => {
+  (workflow, queueItems, runs, stepsByRunId, selectedRunIdByQueueItemId, isHeldUp) => {
+    // What the cloud has yet to take only waits.
+    const judgeStart = (step: CanvasRunStep): CanvasRunStep =>
+      isHeldUp && step.status === 'running' && !step.remoteJobId ? { ...step, status: 'pending' } : step;
     const shown = queueItems.flatMap((item) => {
       const runId = findProductRunId({ selectedRunIdByQueueItemId, runs }, item);
       if (!runId) return [];
@@ -25,7 +29,10 @@ export const deriveShownRuns = createDerivation(
       const isPinned = runId !== findProductRunId({ selectedRunIdByQueueItemId: {}, runs }, item);
       const shownRun = { item, run, steps: stepsByRunId[runId] ?? [], product: nameFile(item.sourcePath), isPinned };
       const { steps, overtaking } = judgeProduct(shownRun, workflow);
-      const known = [...steps, ...overtaking.map((node) => createOwnStep(node, shownRun.product, runId))];
+      const known = [
+        ...steps.map(judgeStart),
+        ...overtaking.map((node) => createOwnStep(node, shownRun.product, runId)),
+      ];
       return [
         { itemId: item.id, runId, steps: run?.id === runId ? [...known, ...listUnbegunSteps(run, known)] : known },
       ];

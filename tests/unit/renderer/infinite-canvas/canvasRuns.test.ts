@@ -929,6 +929,23 @@ test('products that wait keep the price that was confirmed, and are not ordered 
   expect(await studio.readCharge()).toBe(4 * points + 2 * 1.5 * points);
 });
 
+test('the board says of what the cloud refuses for now that it waits', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal');
+  standIn.control.rule({ match: { path: '/api/generation/image-jobs' }, times: 1000, action: { status: 503 } });
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  const listShown = (): string[] =>
+    Object.values(deriveShownRuns(canvas.store.get()).stepsByRunId).flatMap((steps) =>
+      steps.map((step) => step.status),
+    );
+  await vi.waitUntil(() => listShown().join() === 'running');
+  await vi.waitUntil(() => listShown().join() === 'pending');
+  expect(canvas.store.get().runnerState?.status).toBe('running');
+  standIn.control.reset();
+  await vi.waitUntil(() => listShown().join() === 'completed');
+});
+
 test('a workflow is told to be stopped when it stops, not whenever it is opened', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
   await addPhotos('teal');
