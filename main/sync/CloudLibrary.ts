@@ -1,4 +1,5 @@
 import { listOf, name, number, oneOf, or, record } from '../../shared/node/recordReaders.ts';
+import type { CloudSyncKind } from '../../shared/records/library.ts';
 import { readAnswer } from '../cloud/readAnswer.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
 import type {
@@ -43,15 +44,20 @@ export class CloudLibrary {
 
   async putCloudLibraryItem(itemId: string, input: CloudLibraryItemInput): Promise<CloudLibraryPutResult> {
     const { item, current, ...answer } = await this.#client.putCloudLibraryItem(itemId, input);
-    return { ...answer, item: readItem(item), ...(current && { current: readItem(current) }) };
+    const { kind } = input;
+    return {
+      ...answer,
+      item: readItem({ ...item, kind }),
+      ...(current && { current: readItem({ ...current, kind }) }),
+    };
   }
 
-  async trashCloudLibraryItem(itemId: string): Promise<CloudLibraryItem> {
-    return readItem(await this.#client.trashCloudLibraryItem(itemId));
+  async trashCloudLibraryItem(itemId: string, kind: CloudSyncKind): Promise<CloudLibraryItem> {
+    return readItem({ ...(await this.#client.trashCloudLibraryItem(itemId)), kind });
   }
 
-  async restoreCloudLibraryItem(itemId: string): Promise<CloudLibraryItem> {
-    return readItem(await this.#client.restoreCloudLibraryItem(itemId));
+  async restoreCloudLibraryItem(itemId: string, kind: CloudSyncKind): Promise<CloudLibraryItem> {
+    return readItem({ ...(await this.#client.restoreCloudLibraryItem(itemId)), kind });
   }
 
   uploadCloudLibraryAsset(filePath: string, upload: CloudLibraryUploadInput): Promise<CloudLibraryAsset> {

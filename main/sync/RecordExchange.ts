@@ -89,7 +89,7 @@ export class RecordExchange {
     const isOnlyChange = trashed.revision <= link.revision + 1;
     const isSeen = isOnlyChange || agreed?.content === describeParts(link.kind, trashed.payload).content;
     if (isSeen || !agreed) await this.#library.agreeOn(trashed);
-    else await this.receive(await this.#library.cloud.restoreCloudLibraryItem(link.cloudItemId));
+    else await this.receive(await this.#library.cloud.restoreCloudLibraryItem(link.cloudItemId, link.kind));
   }
 
   /** Into the cloud's recycle bin, or out of it. */
@@ -98,7 +98,9 @@ export class RecordExchange {
     const { kind, localId, cloudItemId } = link;
     const parts = this.#library.findAgreedParts(link);
     if (parts) await this.#library.noteSentState(kind, localId, { parts, isDeleted });
-    return isDeleted ? cloud.trashCloudLibraryItem(cloudItemId) : cloud.restoreCloudLibraryItem(cloudItemId);
+    return isDeleted
+      ? cloud.trashCloudLibraryItem(cloudItemId, kind)
+      : cloud.restoreCloudLibraryItem(cloudItemId, kind);
   }
 
   /** False when somebody else was faster: then the two versions have been brought together here. */
@@ -209,7 +211,7 @@ export class RecordExchange {
   }
 
   async #trashItem(item: CloudLibraryItem): Promise<CloudLibraryItem> {
-    return item.deletedAt ? item : this.#library.cloud.trashCloudLibraryItem(item.id);
+    return item.deletedAt ? item : this.#library.cloud.trashCloudLibraryItem(item.id, item.kind);
   }
 }
 

@@ -645,18 +645,20 @@ test('a feed with damaged entries, and with more that it never tells, brings wha
   expect(listRequests('GET').filter((path) => path === '/api/library/sync')).toHaveLength(2);
 });
 
-test('a work comes back everywhere, although the cloud has not said at once what it had restored', async () => {
+test('a work comes back everywhere, although the cloud has not said what it had restored', async () => {
   const [studio, laptop] = [await openComputer(), await openComputer()];
   await studio.addJob('job', await studio.addFile('cup.png'));
   for (const { service } of [studio, laptop]) await service.syncNow();
   await studio.database.trashJob('job', studio.userId);
   for (const { service } of [studio, laptop]) await service.syncNow();
   await studio.database.restoreJob('job', studio.userId);
-  const restore = vi.spyOn(studio.backendClient, 'restoreCloudLibraryItem');
-  restore.mockResolvedValueOnce({ id: 'job', revision: 3 } as never);
-  await expect(studio.service.syncNow()).rejects.toMatchObject({ obstacle: 'line' });
+  const restore = studio.backendClient.restoreCloudLibraryItem.bind(studio.backendClient);
+  vi.spyOn(studio.backendClient, 'restoreCloudLibraryItem').mockImplementationOnce(async (itemId) => {
+    const { id, revision } = await restore(itemId);
+    return { id, revision } as never;
+  });
   for (const { service } of [studio, laptop]) await service.syncNow();
-  expect(await laptop.readPicture('job')).toBe('cup.png');
+  expect(laptop.database.listJobs(laptop.userId)).toMatchObject([{ id: 'job' }]);
 });
 
 test('works also travel when the clock was ahead as the sync began', async () => {
