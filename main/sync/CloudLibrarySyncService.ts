@@ -4,6 +4,7 @@ import type { AppDatabase } from '../library/AppDatabase.ts';
 import type { CloudLibraryAsset } from '../cloud/cloudLibraryRecords.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
 import { type CloudCacheCleanupResult, type CloudCacheStatus, CloudFileCache } from './CloudFileCache.ts';
+import type { Landmarks } from './CloudHistory.ts';
 import { CloudSyncCandidates } from './CloudSyncCandidates.ts';
 import { CloudSyncRun, type CloudSyncRunDependencies, type SyncMemory } from './CloudSyncRun.ts';
 import { JournaledMap } from './JournaledMap.ts';
@@ -32,7 +33,7 @@ export class CloudLibrarySyncService {
   readonly #localFiles: LocalFiles;
   readonly #candidates: CloudSyncCandidates;
   readonly #states: SyncStates;
-  readonly #landmarks: CloudSyncRunDependencies['landmarks'];
+  readonly #landmarks: Landmarks;
   readonly #onReceived: CloudSyncRunDependencies['onReceived'];
   /** By users. */
   readonly #memories = new Map<string, SyncMemory>();

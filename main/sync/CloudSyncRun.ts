@@ -4,48 +4,39 @@ import { findObstacle } from '../../shared/node/findObstacle.ts';
 import { ObstacleError } from '../../shared/obstacles.ts';
 import type { CloudSyncLink, CloudSyncState } from '../library/createCloudSyncRecords.ts';
 import { CandidateUploads } from './CandidateUploads.ts';
-import { CloudFeed, type Landmark } from './CloudFeed.ts';
+import { CloudFeed } from './CloudFeed.ts';
 import type { CloudFileCache } from './CloudFileCache.ts';
+import { CloudHistory, type HistoryMemory, type Landmarks } from './CloudHistory.ts';
 import { entityKey, localIdForCloudItem } from './cloudPayloads.ts';
 import type { KnownCandidate } from './CloudSyncCandidates.ts';
 import { FeedPosition } from './FeedPosition.ts';
-import type { JournaledMap } from './JournaledMap.ts';
 import { ReceivedItems } from './ReceivedItems.ts';
 import type { RecordParts } from './recordParts.ts';
 import { RecordExchange } from './RecordExchange.ts';
-import { isAsKnown, isNewer, rewindLinks } from './RewoundCloud.ts';
+import { isNewer } from './RewoundCloud.ts';
 import { nameStates } from './SyncStates.ts';
 import { AccountChangedError, SyncedLibrary, type SyncedLibraryDependencies } from './SyncedLibrary.ts';
 
 export interface CloudSyncRunDependencies extends SyncedLibraryDependencies {
   cache: Pick<CloudFileCache, 'ensureCachedAsset' | 'enforceCacheLimit'>;
   memory: SyncMemory;
-  /** By users. */
-  landmarks: JournaledMap<[userId: string, landmark: Landmark]>;
+  landmarks: Landmarks;
   onReceived: (ids: string[], copyIds: Record<string, string>) => void;
 }
 
 /** What one run leaves to the next. Without it the next one only takes longer. */
-export interface SyncMemory {
+export interface SyncMemory extends HistoryMemory {
   /** The library as it was when nothing was left to do. */
   settledState?: string;
   feed?: FeedPosition;
   /** The cache when it was last looked through. */
   cacheState?: string;
-  /** When the cloud still had all that is known here. Unknown after a run that has failed. */
-  comparedAt?: number;
-  /** The cloud has refused a change, as when it has lost what this computer knows of it. */
-  isRefused?: boolean;
-  /** When everything was read again because of that. */
-  rewoundAt?: number;
 }
 
 /** All pages of a large library could fill it. The others are read again. */
 const pagesInMemory = 10;
 /** Their files come together: most works have few. */
 const itemsAhead = 8;
-/** So often it is looked into whether the cloud still has what it has told, and after each run that has failed. */
-const comparisonPeriod = 3_600_000;
 /** A long run also writes the file on its way, in milliseconds: after a crash nothing is fetched or sent twice. */
 const savePeriod = 60_000;
 /**
@@ -65,6 +56,7 @@ export class CloudSyncRun {
   readonly #receivedItems: ReceivedItems;
   readonly #exchange: RecordExchange;
   readonly #feed: CloudFeed;
+  readonly #history: CloudHistory;
   #local = new Map<string, KnownCandidate>();
   /** Canvases whose versions and tasks in the cloud this computer does not know yet. */
   #incomplete = new Set<string>();
@@ -76,7 +68,6 @@ export class CloudSyncRun {
   #failuresInRow = 0;
   /** Places in the gallery are left to the next run. */
   #isCutShort = false;
-  #landmark: Landmark | undefined;
   #savedAt = Date.now();
   #nextAnnouncement = 0;
   #announcementPause = firstAnnouncementPause;
@@ -87,14 +78,12 @@ export class CloudSyncRun {
     this.#receivedItems = new ReceivedItems(this.#library, dependencies.cache);
     this.#exchange = new RecordExchange(this.#library, this.#receivedItems, new CandidateUploads(this.#library));
     this.#feed = new CloudFeed(this.#library);
+    this.#history = new CloudHistory(this.#library, this.#feed, dependencies.landmarks, dependencies.memory);
   }
 
   async runSync(): Promise<void> {
-    const { database, candidates, memory, landmarks } = this.#dependencies;
+    const { database, candidates, memory } = this.#dependencies;
     const { userId, cloud } = this.#library;
-    const comparedAt = memory.comparedAt ?? 0;
-    memory.comparedAt = undefined;
-    const isDue = Date.now() - comparedAt > comparisonPeriod;
     const state = await this.#readState();
     const { enabled } = await cloud.getCloudLibraryStatus();
     this.#library.assertSession();
@@ -122,8 +111,7 @@ export class CloudSyncRun {
     const isWholeWanted = this.#incomplete.size > 0 || this.#lacking.size > 0;
 
     memory.feed ??= new FeedPosition();
-    const stored = memory.feed.choose(state.cursor, isWholeWanted);
-    const from = isDue ? await this.#findCommonPosition(stored) : stored;
+    const from = await this.#history.choosePosition(memory.feed.choose(state.cursor, isWholeWanted));
     const isFirst = from === undefined && !state.lastSyncAt;
     const cursor = await (isFirst ? this.#pullNewestFirst() : this.#pull(from)).finally(() => this.#announce());
     if (from === undefined) await this.#giveUpLacking();
@@ -140,15 +128,12 @@ export class CloudSyncRun {
     }
     await this.#enforceCacheLimit(state.cacheLimitBytes);
     if (this.#failures.length > 0) throw this.#failures[0];
-    if (!this.#library.hasMetOlderItem) memory.comparedAt = isDue ? Date.now() : comparedAt;
+    await this.#history.confirm(isAllReceived);
     if (!isAllReceived) return;
-    const landmark = this.#landmark ?? (landmarks.get(userId) ? undefined : this.#feed.landmark);
-    if (landmark) landmarks.set([userId, landmark]);
-    await landmarks.save();
     // A change during the run may be the user's, which the run has not seen.
     const isDone = this.#incomplete.size === 0 && !this.#isCutShort;
     if (isDone && this.#describeState() === stateBefore) memory.settledState = stateBefore;
-    // The whole library goes to the disk with it. What this computer has sent comes back, but few items are no news.
+    // The whole library goes to the disk with it. What this computer has sent comes back, but is no news.
     const hasNews = database.countChanges(['cloud_sync_entities']) !== linksBefore;
     if (!hasNews && state.lastSyncAt) return;
     await database.updateCloudSyncState(userId, { cursor: cursor ?? null, lastSyncAt: new Date().toISOString() });
@@ -264,26 +249,6 @@ export class CloudSyncRun {
       if (Date.now() > this.#nextAnnouncement) await this.#announce();
     }
     await this.#saveNowAndThen();
-  }
-
-  /** Where to read on, so that nothing is missed of a cloud that counts anew. The links say afterwards what it has. */
-  async #findCommonPosition(stored: string | undefined): Promise<string | undefined> {
-    const { landmarks } = this.#dependencies;
-    await landmarks.load();
-    const landmark = landmarks.get(this.#library.userId)?.[1];
-    const isSame = !this.#isInDoubt() && (!landmark || (await isAsKnown(this.#library, this.#feed, landmark)));
-    if (!isSame) await rewindLinks(this.#library, this.#feed);
-    this.#landmark = this.#feed.landmark;
-    if (!isSame) return undefined;
-    return stored && landmark ? landmark.position : stored;
-  }
-
-  #isInDoubt(): boolean {
-    const { memory } = this.#dependencies;
-    if (!memory.isRefused || Date.now() - (memory.rewoundAt ?? 0) < comparisonPeriod) return false;
-    memory.isRefused = false;
-    memory.rewoundAt = Date.now();
-    return true;
   }
 
   async #announce(): Promise<void> {
