@@ -1,3 +1,4 @@
+import type { LensmoraApi } from '../../../bridge/createLensmoraApi.ts';
 import type { GenerationJob } from '../../../shared/records/generation.ts';
 import type { CanvasQueueItem, WorkflowNode } from '../../../shared/records/workflow.ts';
 import { combineStops } from '../../utils/combineStops.ts';
@@ -151,7 +152,8 @@ export function createNodeRuns(
   /** A run that was cut off or cancelled, or of which some products failed, goes on where it stopped. */
   async function listEarlierJobs({ id, runId, status }: WorkflowNode): Promise<GenerationJob[]> {
     if (!runId || status === 'done' || findDisplayedNode(store.get(), id)?.source === 'run') return [];
-    return listJobsOfRun(await bridge.listHistory('without-prompts'), runId);
+    const { listHistory }: Partial<LensmoraApi> = bridge;
+    return listJobsOfRun((await listHistory?.('without-prompts')) ?? [], runId);
   }
 
   /** What is paid is stored before it is ordered: after a crash it is found again by the run's id. */
