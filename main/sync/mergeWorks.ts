@@ -47,8 +47,10 @@ export function mergeWorks(
   const isChangedMore = rankChange(agreed, here) > rankChange(agreed, there);
   const { trashedResults: _, ...frame } = (isChangedMore ? here : there).job as ImageGenerationJob;
   const { isDeleted, job: decisive } = here.isDeleted === agreed.isDeleted ? there : here;
+  // Who takes a work out of the bin for one of its results first moves the work, and then the result.
+  const comesOut = agreed.isDeleted && here.isDeleted && !there.isDeleted;
   // A work goes into the bin with its last result, and comes out with the first.
-  const goesWithResults = trashedResults.length > 0 && (!isDeleted || decisive.results.length === 0);
+  const goesWithResults = !comesOut && trashedResults.length > 0 && (!isDeleted || decisive.results.length === 0);
   const isEmpty = results.length === 0;
   const entries = trashedResults.map(({ autoTrashedJob: _mark, ...entry }) => ({
     ...entry,

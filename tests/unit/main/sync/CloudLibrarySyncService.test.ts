@@ -970,3 +970,19 @@ test('what is moved between the works and the bin on two computers goes together
     expect(binned?.trashedResults?.map(({ resultId }) => resultId).toSorted()).toEqual(['2', '3']);
   }
 });
+
+test('a work that another computer meets half on its way out of the bin comes out', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const { database, userId, backendClient } = studio;
+  await studio.addJob('job', await studio.addFile('cup.png'));
+  await settle(studio, laptop);
+  await database.deleteJobResult(userId, { jobId: 'job', resultId: '1', resultPath: '-' });
+  await settle(studio, laptop);
+  await database.restoreJobResult(userId, { jobId: 'job', resultId: '1' });
+  vi.spyOn(backendClient, 'putCloudLibraryItem').mockRejectedValueOnce(new Error('offline'));
+  await expect(studio.service.syncNow()).rejects.toThrow('offline');
+  await settle(laptop, studio);
+  for (const computer of [studio, laptop]) {
+    expect(computer.database.listJobs(userId)).toMatchObject([{ results: [{ resultId: '1' }] }]);
+  }
+});
