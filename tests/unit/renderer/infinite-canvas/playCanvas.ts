@@ -220,6 +220,10 @@ export async function playCanvas(standIn: StandIn, { seed, days, log }: Play): P
       if (path) await canvas.runs.removeQueueNodeImage('queue', path);
     },
     runOut: () => random() < 0.3 && standIn.control.credits({ user: userId, permanent: 8 * Math.floor(random() * 4) }),
+    reprice: async () => {
+      await rest(); // an order that is on its way can't be held back
+      standIn.control.switch({ prices: pick([1, 1.5, 2]) });
+    },
     topUp: () => standIn.control.credits({ user: userId, permanent: plenty }),
     rest,
     restart,
