@@ -63,12 +63,20 @@ function findShift(cards: readonly StageNode[], drawn: StageNodes): CanvasPoint 
   return { x: 0, y: 0 };
 }
 
-/** All others, and the one that was pressed last: the pointer may still hold it. */
 export const selectCardsBelow: (state: CanvasState) => ReadonlySet<StageNode> = createDerivation(
   (state: CanvasState) => [deriveDrawnCards(state), deriveChosenCards(state).cards, state.selectedNodeId] as const,
-  keepSet((cards, chosen, selectedNodeId) =>
-    [...cards]
-      .filter(({ node: { id } }) => id === selectedNodeId || !chosen.has(id))
-      .map((card) => chosen.get(card.node.id) ?? card),
-  ),
+  keepSet(createBelowList()),
 );
+
+/** All others, and the last one that was pressed among them: the pointer may still hold it. */
+function createBelowList() {
+  let below: StageNode[] = [];
+  let pressedId: string | null = null;
+  return (cards: ReadonlySet<StageNode>, chosen: StageNodes, selectedNodeId: string | null): StageNode[] => {
+    if (below.some(({ node: { id } }) => id === selectedNodeId)) pressedId = selectedNodeId;
+    below = [...cards]
+      .filter(({ node: { id } }) => id === pressedId || !chosen.has(id))
+      .map((card) => chosen.get(card.node.id) ?? card);
+    return below;
+  };
+}
