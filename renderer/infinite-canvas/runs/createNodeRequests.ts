@@ -90,7 +90,7 @@ export function createNodeRequests({ store, bridge, showCanvasMessage }: CanvasC
     const orders = listNodeOrders(run, store.get().props);
     for (const order of orders) {
       if (isFilled(order, filledOrders)) continue;
-      assertAgreedPrice(run.agreedPoints, await readPrice(node, order));
+      if (run.agreedPoints !== undefined) assertAgreedPrice(run.agreedPoints, await readPrice(node, order));
       if (orders.length > 1) {
         showCanvasMessage(`正在运行：${node.title}（${orders.indexOf(order) + 1}/${orders.length} 张商品）`);
       }
