@@ -17,6 +17,7 @@ const files = [
   'prepared-jobs.jsonl',
   'pictures',
   'cloud-cache',
+  'cloud-landmarks.jsonl',
 ];
 const damages = ['missing', 'empty', 'half', 'yesterday'] as const;
 type Damage = [file: string, damage: (typeof damages)[number]];
