@@ -4,16 +4,13 @@ import { estimateInfiniteCanvasNodeCost } from '../../../shared/infiniteCanvas/e
 import { createPromptIdempotencyKey } from '../../../shared/promptIdempotencyKey.ts';
 import type { GenerationJob, ProductShotRequest } from '../../../shared/records/generation.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
-import { withTimeLimit } from '../../../shared/withTimeLimit.ts';
+import { askForPrice } from '../../works/askForPrice.ts';
 import { isActiveJob } from '../../works/jobRecords.ts';
 import type { CanvasContext, LocalNodeGeneration } from '../CanvasContext.ts';
 import { isFilled, isVideoOrder, listNodeOrders, type NodeOrder } from './listNodeOrders.ts';
 import { collectUpstreamImages } from './nodeInputs.ts';
 import { findPictureProduct, nameFile } from './productResults.ts';
 import { listTextNodeModels, resolveTextNodeModel } from './textNodeModels.ts';
-
-/** In milliseconds. */
-const pricePatience = 10_000;
 
 /** One run of one node by the page. What it works from was read when it began. */
 export interface LocalNodeRun {
@@ -105,10 +102,9 @@ export function createNodeRequests({ store, bridge, showCanvasMessage }: CanvasC
     }
   }
 
-  /** The page may have read its price lists hours ago. Where the cloud doesn't answer soon, no price is known. */
+  /** The page may have read its price lists hours ago. */
   async function readPrice(node: WorkflowNode, order: NodeOrder): Promise<number | undefined> {
-    const read = <Model>(ask: () => Promise<Model[]>): Promise<Model[]> =>
-      withTimeLimit(pricePatience, new Error('The cloud names no prices.'), ask).catch(() => []);
+    const read = async <Model>(ask: () => Promise<Model[]>): Promise<Model[]> => (await askForPrice(ask)) ?? [];
     const isCloudModel = order.providerId === 'tovira-cloud';
     const catalogues = isVideoOrder(order)
       ? { managedVideoModels: await read(() => bridge.listManagedVideoModels()) }

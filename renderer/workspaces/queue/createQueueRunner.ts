@@ -8,12 +8,12 @@ import {
   waitingTexts,
 } from '../../../shared/obstacles.ts';
 import type { GenerationJob } from '../../../shared/records/generation.ts';
-import { withTimeLimit } from '../../../shared/withTimeLimit.ts';
 import type { AppState } from '../../page/AppState.ts';
 import type { PageCore } from '../../page/createPageCore.ts';
 import type { ToastTone } from '../../ui/StatusToast.tsx';
 import { combineStops } from '../../utils/combineStops.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
+import { askForPrice } from '../../works/askForPrice.ts';
 import { findItemJob, orderKeyOf } from '../../works/generationQueue.ts';
 import { countMadeWorks, isActiveJob } from '../../works/jobRecords.ts';
 import { judgeQueueItem } from '../../works/judgeQueueItem.ts';
@@ -64,8 +64,6 @@ function readJobOutcome(job: GenerationJob, failure: string): ItemOutcome {
 
 /** So often an entry is taken up again before the others go first. */
 const patience = 3;
-/** An order waits no longer for its price, in milliseconds. */
-const pricePatience = 10_000;
 
 /** Makes what the entries of a queue have ordered, one by one, and gives each entry what its job has made. */
 export function createQueueRunner<Item extends AnyQueueItem, Job extends GenerationJob>(
@@ -181,10 +179,7 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
 
   /** The entry names its new price, and waits for the user when it is a higher one. */
   async function assertPrice(item: Item): Promise<void> {
-    const silence = new Error('The cloud names no price.');
-    const price = await withTimeLimit(pricePatience, silence, () => work.readPrice(item)).catch((error: unknown) => {
-      if (isPassing(readObstacle(error))) throw error;
-    });
+    const price = await askForPrice(() => work.readPrice(item));
     if (price === undefined) return;
     changeQueue((items) => kind.setItemPrice(items, item.id, price));
     assertAgreedPrice(item.order?.price, price);

@@ -138,6 +138,16 @@ test('a card orders nothing for more than it names', async () => {
   expect(findNode('scene')).toMatchObject({ status: 'done', chargedPoints: 1.5 * price });
 });
 
+test('a card orders nothing while the cloud names no price', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal');
+  standIn.control.switch({ prices: 1.5 });
+  standIn.control.rule({ match: { path: '/api/models/images' }, times: Infinity, action: { status: 503 } });
+  await canvas.runs.runCanvasNode('scene');
+  expect(findNode('scene').status).toBe('failed');
+  expect(await studio.readCharge()).toBe(0);
+});
+
 test('a node that was cancelled goes on with the products that are missing', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
   await addPhotos('teal', 'red', 'gold');
