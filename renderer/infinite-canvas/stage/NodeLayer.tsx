@@ -77,7 +77,7 @@ function PlacedCard({ card: { node, rect }, isReadable, isSelected, isHidden, ha
       data-selected={isSelected || undefined}
       data-hidden={isHidden || undefined}
       // Each on a layer of its own, but for outlines: these are many, and cheap together.
-      style={isReadable ? { transform: `translate3d(${x}px, ${y}px, 0)` } : { left: x, top: y }}
+      style={isReadable ? { transform: `translate3d(${Math.round(x)}px, ${Math.round(y)}px, 0)` } : { left: x, top: y }}
     >
       {isReadable ? (
         <InfiniteCanvasNodeCard id={node.id} />
@@ -92,14 +92,15 @@ const growth = 6;
 
 /** The given ids, a few more with each frame: what takes long to draw never stops the hand that moves the view. */
 function useGrowingSet(ids: readonly string[]): ReadonlySet<string> {
-  const [known, setKnown] = useState<ReadonlySet<string>>(() => new Set(ids.slice(0, growth)));
+  const [known, setKnown] = useState<ReadonlySet<string>>(() => new Set());
   const kept = ids.filter((id) => known.has(id));
-  const missing = ids.filter((id) => !known.has(id));
-  const isComplete = missing.length === 0 && kept.length === known.size;
+  const added = ids.filter((id) => !known.has(id)).slice(0, growth);
+  const isComplete = added.length === 0 && kept.length === known.size;
+  const grown = isComplete ? known : new Set([...kept, ...added]);
   useEffect(() => {
     if (isComplete) return;
-    const frame = requestAnimationFrame(() => setKnown(new Set([...kept, ...missing.slice(0, growth)])));
+    const frame = requestAnimationFrame(() => setKnown(grown));
     return () => cancelAnimationFrame(frame);
   });
-  return known;
+  return grown;
 }
