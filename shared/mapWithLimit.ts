@@ -20,3 +20,10 @@ export function requireAll<Result>(outcomes: readonly PromiseSettledResult<Resul
     return outcome.value;
   });
 }
+
+/** The results of all, in the order of the items, or the first failure. */
+export const mapWithConcurrency = async <Item, Result>(
+  items: readonly Item[],
+  limit: number,
+  task: (item: Item) => Promise<Result>,
+): Promise<Result[]> => requireAll(await mapWithLimit(items, limit, task));

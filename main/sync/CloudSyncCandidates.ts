@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { mapWithLimit, requireAll } from '../../shared/mapWithLimit.ts';
+import { mapWithConcurrency } from '../../shared/mapWithLimit.ts';
 import type { CanvasProject } from '../../shared/records/canvas.ts';
 import type { ImageGenerationJob } from '../../shared/records/generation.ts';
 import type { CloudSyncKind, GalleryItem } from '../../shared/records/library.ts';
@@ -214,7 +214,7 @@ export class CloudSyncCandidates {
     maskTrashedResultPaths(canonicalPayload);
     const references = collectPathReferences(canonicalPayload).filter(({ path }) => !isPlaceholder(path));
     const paths = [...new Set(references.map(({ path }) => path))];
-    const prepared = requireAll(await mapWithLimit(paths, filesAtOnce, (path) => this.#files.prepareLocalFile(path)));
+    const prepared = await mapWithConcurrency(paths, filesAtOnce, (path) => this.#files.prepareLocalFile(path));
     const filesByPath = new Map(paths.map((path, index) => [path, prepared[index]]));
     const [files, works] = [new Map<string, CloudSyncFile>(), new Map<string, CloudSyncFile>()];
     const listsOfWorks = new Set<object>(listEarlierSteps(canonicalPayload).map(({ outputPaths }) => outputPaths));

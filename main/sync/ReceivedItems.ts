@@ -1,5 +1,5 @@
 import { createReadStream } from 'node:fs';
-import { mapWithLimit, requireAll } from '../../shared/mapWithLimit.ts';
+import { mapWithConcurrency, mapWithLimit } from '../../shared/mapWithLimit.ts';
 import { writeFileAtomically } from '../../shared/node/writeFileAtomically.ts';
 import { LOCAL_ONLY_PREFIX } from '../../shared/localOnlyPaths.ts';
 import type { CloudSyncKind } from '../../shared/records/library.ts';
@@ -89,7 +89,7 @@ export class ReceivedItems {
       paths.set(role, path);
     };
     const ready = item.assets.filter(({ status }) => status === 'ready');
-    requireAll(await mapWithLimit(ready, filesAtOnce, takeFile));
+    await mapWithConcurrency(ready, filesAtOnce, takeFile);
     for (const { path } of collectPathReferences(item.payload)) {
       const work = paths.has(path) ? undefined : this.#library.findWork(path);
       if (work) paths.set(path, work);

@@ -1,4 +1,4 @@
-import { mapWithLimit, requireAll } from '../../../shared/mapWithLimit.ts';
+import { mapWithConcurrency } from '../../../shared/mapWithLimit.ts';
 import { defaultTileSize, listGridTiles } from '../engine/geometry/listGridTiles.ts';
 import type { RasterLayer, StoredLayerTile } from '../engine/document/PersonalCanvasDocument.ts';
 import type { PersonalCanvasRasterEngine } from '../engine/PersonalCanvasRasterEngine.ts';
@@ -12,7 +12,7 @@ export async function loadLayerTiles(engine: PersonalCanvasRasterEngine, layer: 
   if (layer.tiles?.length) {
     const load = async (tile: StoredLayerTile): Promise<void> =>
       engine.setFullResolutionTile(layer.id, tile, await decodeImageToRaster(tile.imagePath));
-    requireAll(await mapWithLimit(layer.tiles, tilesAtOnce, load));
+    await mapWithConcurrency(layer.tiles, tilesAtOnce, load);
   } else if (layer.imagePath && layer.role !== 'original') {
     const raster = await decodeImageToRaster(layer.imagePath);
     const { width, height } = engine.fullResolution;

@@ -1,4 +1,4 @@
-import { mapWithLimit, requireAll } from '../../../shared/mapWithLimit.ts';
+import { mapWithConcurrency } from '../../../shared/mapWithLimit.ts';
 import type { RasterLayer, StoredLayerTile } from '../engine/document/PersonalCanvasDocument.ts';
 import type { RasterImage } from '../engine/pixels/RasterImage.ts';
 import { loadCanvasBitmap } from './loadCanvasImageElement.ts';
@@ -26,7 +26,7 @@ export async function loadLayerRasterAtProxy(
     context.drawImage(picture, x * scaleX, y * scaleY, width * scaleX, height * scaleY);
     picture.close();
   };
-  requireAll(await mapWithLimit(tiles, tilesAtOnce, drawTile));
+  await mapWithConcurrency(tiles, tilesAtOnce, drawTile);
   if (imagePath && role !== 'original') {
     context.globalCompositeOperation = 'destination-over';
     context.drawImage(await loadCanvasBitmap(imagePath), 0, 0, proxyWidth, proxyHeight);
