@@ -134,7 +134,10 @@ export function createCloudCanvasSnapshots(store: LibraryStore) {
   function takeRun(run: CanvasWorkflowRun, progress = 0): void {
     const own = workflows.getCanvasWorkflowRun(run.userId, run.id);
     const isFurther = progress === 0 ? own && own.updatedAt > run.updatedAt : progress > 0;
-    if (!own || !isFurther) writeCanvasWorkflowRun(store, run);
+    if (own && isFurther) return;
+    // What both computers have begun would keep its own beginning here, and go back and forth for ever.
+    if (own) store.run('DELETE FROM canvas_workflow_runs WHERE id = ?', [run.id]);
+    writeCanvasWorkflowRun(store, run);
   }
 
   const isOfOtherCanvas = (

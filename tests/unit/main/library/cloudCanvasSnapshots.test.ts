@@ -115,6 +115,14 @@ test('of a run that went on elsewhere the workflow comes along, whatever the clo
   expect(database.listCanvasWorkflowRuns('ann', project.id)).toMatchObject([{ status: 'completed' }]);
 });
 
+test('a run that two computers began at the same time is the same on both afterwards', async () => {
+  const { database, project, readSnapshot } = await openCanvas();
+  await database.upsertCanvasWorkflowRun(createRun(project.id, 'run', { createdAt: late }));
+  const snapshot = { ...readSnapshot(), runs: [createRun(project.id, 'run', { createdAt: early })] };
+  await database.upsertCloudCanvasSnapshot(snapshot);
+  expect(readSnapshot().runs).toEqual(snapshot.runs);
+});
+
 test('versions travel once a canvas is new or its cloud item has them', async () => {
   const { database, project, link, readSnapshot } = await openCanvas();
   expect(readSnapshot()).not.toHaveProperty('versions');
