@@ -7,6 +7,8 @@ import type { SyncedLibrary } from './SyncedLibrary.ts';
 export interface HistoryMemory {
   /** When the cloud still had all that is known here. Unknown after a run that has failed. */
   comparedAt?: number;
+  /** When a run last ended well. */
+  heardAt?: number;
   /** The cloud has refused a change, as when it has lost what this computer knows of it. */
   isRefused?: boolean;
   /** When everything was read again because of that. */
@@ -17,10 +19,12 @@ export interface HistoryMemory {
 export type Landmarks = JournaledMap<[userId: string, landmark: Landmark]>;
 
 const comparisonPeriod = 3_600_000;
+/** Longer than between two runs. Whoever slept or was signed out has not seen the cloud fail. */
+const longSilence = 45_000;
 
 /**
- * Whether the cloud still has the past that is known here. It is looked into at the start, after each run that has failed,
- * and now and then.
+ * Whether the cloud still has the past that is known here. It is looked into at the start, after each run that has failed
+ * or was missed, and now and then.
  */
 export class CloudHistory {
   readonly #library: SyncedLibrary;
@@ -37,7 +41,8 @@ export class CloudHistory {
     this.#landmarks = landmarks;
     this.#memory = memory;
     this.#comparedAt = memory.comparedAt ?? 0;
-    this.#isDue = Date.now() - this.#comparedAt > comparisonPeriod;
+    const isSilent = Date.now() - (memory.heardAt ?? 0) > longSilence;
+    this.#isDue = isSilent || Date.now() - this.#comparedAt > comparisonPeriod;
     memory.comparedAt = undefined;
   }
 
@@ -55,6 +60,7 @@ export class CloudHistory {
 
   /** After a run without failures. */
   async confirm(isAllReceived: boolean): Promise<void> {
+    this.#memory.heardAt = Date.now();
     if (!this.#library.hasMetOlderItem) this.#memory.comparedAt = this.#isDue ? Date.now() : this.#comparedAt;
     const landmark = this.#newLandmark ?? (this.#landmark ? undefined : this.#feed.landmark);
     if (!isAllReceived || !landmark) return;

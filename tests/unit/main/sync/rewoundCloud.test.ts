@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { BackendClient } from '../../../../main/cloud/BackendClient.ts';
 import { AppDatabase } from '../../../../main/library/AppDatabase.ts';
 import { CloudLibrarySyncService } from '../../../../main/sync/CloudLibrarySyncService.ts';
@@ -18,6 +18,7 @@ beforeEach(async () => {
   await new BackendClient(backend.getStandIn().dataDir, backend.getStandIn().url).signUp(account);
 });
 afterEach(async () => {
+  vi.useRealTimers();
   await backend.stop();
   for (const folder of folders) await rm(folder, { recursive: true });
 });
@@ -91,4 +92,19 @@ test('what was deleted stays so in a cloud that has forgotten it, and what is re
   await laptop.sync();
   for (const computer of [studio, laptop, studio]) await computer.sync();
   for (const computer of [studio, laptop]) expect(computer.listWorks()).toEqual(['lamp']);
+});
+
+test('a computer that slept while the cloud got its database of yesterday hears at once of what is made since', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  await backend.backUp();
+  for (const id of ['cup', 'lamp']) await studio.makeWork(id);
+  await studio.sync();
+  await laptop.sync();
+  await backend.restore(() => expect(studio.sync()).rejects.toThrow());
+  await studio.makeWork('hat');
+  await studio.sync();
+
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
+  await laptop.sync();
+  expect(laptop.listWorks().toSorted()).toEqual(['cup', 'hat', 'lamp']);
 });
