@@ -1,15 +1,19 @@
 import type { CloudAssetRef, CloudSyncEntity } from '../../shared/records/library.ts';
 import type { CloudLibraryItem, CloudLibraryItemInput, CloudLibraryPutResult } from '../cloud/cloudLibraryRecords.ts';
 import type { PreparedCandidate } from './CloudSyncCandidates.ts';
+import type { CloudSyncFile } from './LocalFiles.ts';
+import type { ReceivedItems } from './ReceivedItems.ts';
 import type { SyncedLibrary } from './SyncedLibrary.ts';
 import { packRuns } from './travellingRuns.ts';
 
 /** Brings records with their files to the cloud. */
 export class CandidateUploads {
   readonly #library: SyncedLibrary;
+  readonly #receivedItems: ReceivedItems;
 
-  constructor(library: SyncedLibrary) {
+  constructor(library: SyncedLibrary, receivedItems: ReceivedItems) {
     this.#library = library;
+    this.#receivedItems = receivedItems;
   }
 
   /** Puts the record in the place of what both sides last agreed on. When that has changed, the backend makes a copy. */
@@ -35,9 +39,11 @@ export class CandidateUploads {
   /** The ids of the candidate's files in the cloud, where most of them are already. */
   async #uploadFiles({ files }: PreparedCandidate, known: CloudAssetRef[], itemId: string | null): Promise<string[]> {
     const ids: string[] = [];
+    const upload = async (file: CloudSyncFile): Promise<CloudAssetRef> =>
+      this.#library.upload(await this.#receivedItems.recoverFile(file), itemId);
     for (const file of files) {
       const isSame = ({ role, sha256 }: CloudAssetRef): boolean => role === file.role && sha256 === file.sha256;
-      const asset = known.find(isSame) ?? (await this.#library.upload(file, itemId));
+      const asset = known.find(isSame) ?? (await upload(file));
       ids.push(asset.id);
     }
     return ids;

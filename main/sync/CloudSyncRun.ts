@@ -76,7 +76,8 @@ export class CloudSyncRun {
     this.#dependencies = dependencies;
     this.#library = new SyncedLibrary(userId, dependencies);
     this.#receivedItems = new ReceivedItems(this.#library, dependencies.cache);
-    this.#exchange = new RecordExchange(this.#library, this.#receivedItems, new CandidateUploads(this.#library));
+    const uploads = new CandidateUploads(this.#library, this.#receivedItems);
+    this.#exchange = new RecordExchange(this.#library, this.#receivedItems, uploads);
     this.#feed = new CloudFeed(this.#library);
     this.#history = new CloudHistory(this.#library, this.#feed, dependencies.landmarks, dependencies.memory);
   }

@@ -22,6 +22,7 @@ import {
   toLocalOnlyPlaceholder,
   WORK_PREFIX,
 } from './filePlaceholders.ts';
+import type { CloudSyncFile } from './LocalFiles.ts';
 import type { SyncedLibrary } from './SyncedLibrary.ts';
 import { listFileUses } from './SharedFiles.ts';
 
@@ -112,8 +113,21 @@ export class ReceivedItems {
     await mapWithLimit([...wanted.values()], filesAtOnce, (fetch) => fetch());
   }
 
+  /** The file again if it has vanished here, but the cloud has it with another record. */
+  async recoverFile(file: CloudSyncFile): Promise<CloudSyncFile> {
+    const { isLost, ...found } = file;
+    if (!isLost) return file;
+    for (const { cloudItemId: id, assetRefs } of this.#library.records.listCloudSyncEntities(this.#library.userId)) {
+      const asset = assetRefs.find(({ sha256 }) => sha256 === file.sha256);
+      if (!asset) continue;
+      const path = await this.#fetch({ id }, { ...asset, status: 'ready' }, file.filePath).catch(() => undefined);
+      if (path) return { ...found, filePath: path };
+    }
+    return file;
+  }
+
   /** To where it was among the app's files, so that all records find it again. */
-  async #fetch(item: CloudLibraryItem, asset: CloudLibraryAsset, home?: string): Promise<string> {
+  async #fetch(item: Pick<CloudLibraryItem, 'id'>, asset: CloudLibraryAsset, home?: string): Promise<string> {
     const path = await this.#cache.ensureCachedAsset(this.#library.userId, item.id, asset);
     if (home === undefined || home === path || !(await this.#library.isOwnFile(home))) return path;
     return writeFileAtomically(home, createReadStream(path)).then(

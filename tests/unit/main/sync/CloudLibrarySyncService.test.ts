@@ -802,12 +802,31 @@ test('a file that one computer loses stays on the others', async () => {
   await settle(laptop, studio);
   expect(await studio.readPicture('job'), 'it comes back with the next change').toBe('cup.png');
 
-  await studio.addJob('unsent', picture);
+  const unsent = await studio.addFile('lamp.png');
+  await studio.addJob('unsent', unsent);
+  vi.spyOn(studio.backendClient, 'uploadCloudLibraryAsset').mockRejectedValueOnce(new Error('offline'));
+  await expect(studio.service.syncNow()).rejects.toThrow('offline');
+  await rm(unsent);
   await studio.service.syncNow().catch(() => undefined);
   await settle(studio, laptop);
   expect(laptop.database.getJobForUser('unsent', laptop.userId)?.results).toMatchObject([
-    { imagePath: 'local-only://cup.png' },
+    { imagePath: 'local-only://lamp.png' },
   ]);
+});
+
+test('a picture that has vanished here goes with its new pin, as the cloud still has it', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const imagePath = await studio.addFile('cup.png');
+  await studio.addJob('job', imagePath);
+  await settle(studio, laptop);
+  await rm(imagePath);
+  await studio.database.addGalleryItem(studio.userId, { imagePath, title: '杯子' });
+  await settle(studio, laptop);
+  const [pin] = laptop.database.listGalleryItems(laptop.userId);
+  expect(laptop.database.getJobForUser('job', laptop.userId)).toMatchObject({
+    results: [{ imagePath: pin!.imagePath }],
+  });
+  expect(await readFile(imagePath, 'utf8')).toBe('cup.png');
 });
 
 test.each([0, 40])(
