@@ -108,7 +108,7 @@ export function filterPersonalWorks(
       (mediaType === 'all' || work.mediaType === mediaType) &&
       (modelId === 'all' || work.job.request.modelId === modelId) &&
       (!date || formatBeijingDate(work.createdAt) === date) &&
-      describeForSearch(work).toLocaleLowerCase().includes(wanted),
+      (!wanted || describeForSearch(work).toLocaleLowerCase().includes(wanted)),
   );
 }
 

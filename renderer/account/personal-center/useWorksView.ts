@@ -43,7 +43,8 @@ export function useWorksView(jobs: readonly GenerationJob[]) {
   const page = Math.min(wantedPage, pageCount);
   const shown = filtered.slice((page - 1) * pageSize, page * pageSize);
   const detail = filtered.find(({ id }) => id === detailId);
-  const chosenWorks = works.filter((work) => chosenIds.has(work.id) && toJobImage(work).length > 0);
+  const isChosen = (work: PersonalWork): boolean => chosenIds.has(work.id) && toJobImage(work).length > 0;
+  const chosenWorks = chosenIds.size > 0 ? works.filter(isChosen) : [];
   const choosable = shown.filter((work) => toJobImage(work).length > 0).map(({ id }) => id);
   const isPageChosen = choosable.length > 0 && choosable.every((id) => chosenIds.has(id));
 
