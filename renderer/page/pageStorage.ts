@@ -34,8 +34,11 @@ export const activeProjectStorageKeys = {
   personal: 'lensmora.activePersonalCanvasProjectId',
   infinite: 'lensmora.activeInfiniteCanvasProjectId',
 };
-/** The id of a retouch project follows. */
-export const canvasViewKeyPrefix = 'lensmora.personalCanvasView.';
+/** The project's id follows. */
+export const canvasViewKeyPrefixes = {
+  personal: 'lensmora.personalCanvasView.',
+  infinite: 'lensmora.infiniteCanvasView.',
+};
 const lastUserKey = 'lensmora.lastUserId';
 const exportFormatKey = 'lensmora.exportFormat';
 const galleryViewKey = 'lensmora.galleryViewMode';

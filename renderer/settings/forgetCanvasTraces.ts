@@ -1,4 +1,4 @@
-import { activeProjectStorageKeys, canvasViewKeyPrefix, panelWidthStorageKeys } from '../page/pageStorage.ts';
+import { activeProjectStorageKeys, canvasViewKeyPrefixes, panelWidthStorageKeys } from '../page/pageStorage.ts';
 import type { SettingsPreferences } from '../page/SettingsPreferences.ts';
 
 type CanvasSettings = SettingsPreferences['canvas'];
@@ -6,7 +6,7 @@ type CanvasSettings = SettingsPreferences['canvas'];
 /** What each setting lets the canvases remember, by the beginnings of the storage's keys. */
 const traces: Partial<Record<keyof CanvasSettings, string[]>> = {
   reopenLastProject: Object.values(activeProjectStorageKeys),
-  rememberView: [canvasViewKeyPrefix],
+  rememberView: Object.values(canvasViewKeyPrefixes),
   rememberPersonalPanelWidths: [panelWidthStorageKeys.personal],
   rememberInfinitePanelWidths: [panelWidthStorageKeys.infinite],
 };

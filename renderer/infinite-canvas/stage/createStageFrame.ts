@@ -1,7 +1,9 @@
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
+import { combineStops } from '../../utils/combineStops.ts';
 import { keepReferences } from '../../utils/keepReferences.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
 import { fitInfiniteCanvasView, normalizeCanvasViewport } from './canvasViewport.ts';
+import { findLastView, keepLastView } from './lastViews.ts';
 import { derivePlacedNodes } from './stageNodes.ts';
 
 export type StageFrame = ReturnType<typeof createStageFrame>;
@@ -44,21 +46,29 @@ export function createStageFrame({ store, elements }: CanvasContext) {
       emptyProjectId = project.id;
       return;
     }
-    const hasView = Boolean(project.viewport) && !project.draft && project.id !== emptyProjectId;
-    const isRemembered = props.canvasPreferences.rememberView && hasView;
+    const isRemembered = props.canvasPreferences.rememberView && !project.draft && project.id !== emptyProjectId;
+    const lastView = isRemembered && findLastView(project);
     store.set({
-      viewport: isRemembered
-        ? normalizeCanvasViewport(project.viewport, nodes, stageSize)
+      viewport: lastView
+        ? normalizeCanvasViewport(lastView, nodes, stageSize)
         : fitInfiniteCanvasView(nodes, stageSize),
       viewInitialized: true,
     });
   }
 
+  function rememberView(): void {
+    const { viewInitialized, viewport, project, props } = store.get();
+    if (viewInitialized && !project.draft && props.canvasPreferences.rememberView) keepLastView(project, viewport);
+  }
+
   const start = (): (() => void) =>
-    store.watch(
-      ({ viewInitialized, stageSize, project }) => [viewInitialized, stageSize, project.id, project.workflowNodes],
-      showProject,
-      true,
+    combineStops(
+      store.watch(
+        ({ viewInitialized, stageSize, project }) => [viewInitialized, stageSize, project.id, project.workflowNodes],
+        showProject,
+        true,
+      ),
+      store.watch(({ viewport, project }) => [viewport, project.id, project.viewport], rememberView),
     );
 
   return { attachStage, fitCanvasView, start };

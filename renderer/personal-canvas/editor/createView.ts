@@ -1,4 +1,4 @@
-import { canvasViewKeyPrefix, keep } from '../../page/pageStorage.ts';
+import { canvasViewKeyPrefixes, keep } from '../../page/pageStorage.ts';
 import { clamp } from '../../../shared/clamp.ts';
 import { effectiveCropRect } from '../engine/geometry/cropGeometry.ts';
 import { clampZoom, zoomAroundPoint } from '../engine/geometry/editorView.ts';
@@ -79,7 +79,7 @@ export function createView({ store, dispatch, elements }: EditorContext) {
   function rememberView(): void {
     const { props, loadState, currentProjectId, zoom, viewPan: pan } = store.get();
     if (!props.rememberView || loadState !== 'ready' || !currentProjectId) return;
-    keep(canvasViewKeyPrefix + currentProjectId, JSON.stringify({ zoom, pan }));
+    keep(canvasViewKeyPrefixes.personal + currentProjectId, JSON.stringify({ zoom, pan }));
   }
 
   const start = (): (() => void) =>

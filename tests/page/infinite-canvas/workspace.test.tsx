@@ -82,7 +82,7 @@ test('the board takes the stage’s place, also the next time, and gives it back
   await expect.element(next.getByRole('tab', { name: '生产看板' })).toHaveAttribute('aria-selected', 'true');
 });
 
-test('the remembered project is shown as it was left', async () => {
+test('a project is shown as it was left, also by somebody who only looked around', async () => {
   const workflowNodes = [
     { id: 'a', kind: 'collection', title: '旧作', x: 0, y: 0, width: 280, height: 180, status: 'idle' },
   ];
@@ -97,12 +97,26 @@ test('the remembered project is shown as it was left', async () => {
     workflowSettings: { templateId: 'blank', runnerIntent: 'paused', maxParallelNodes: 1, continueOnError: false },
     viewport: { panX: 100, panY: 200, zoom: 1 },
   });
-  const screen = await renderCanvas({ activeProjectId: stored.id });
-  const card = screen.getByRole('article');
-  await expect.element(card).toBeVisible();
-  const stage = card.element().closest('[class*=stage]')!.getBoundingClientRect();
-  const { x, y } = card.element().getBoundingClientRect();
-  expect([x - stage.x, y - stage.y]).toEqual([100, 200]);
+  const openProject = async () => {
+    const screen = await renderCanvas({ activeProjectId: stored.id });
+    const card = screen.getByRole('article');
+    await expect.element(card).toBeVisible();
+    const stage = card.element().closest('[class*=stage]')!;
+    const { x, y } = card.element().getBoundingClientRect();
+    const corner = stage.getBoundingClientRect();
+    return { screen, stage, place: [x - corner.x, y - corner.y] };
+  };
+  const { screen, stage, place } = await openProject();
+  expect(place).toEqual([100, 200]);
+  stage.querySelector('[class*=sheet]')!.scrollBy(-30, -40);
+  await new Promise(requestAnimationFrame);
+  await screen.unmount();
+  const next = await openProject();
+  expect(next.place).toEqual([130, 240]);
+  await next.screen.unmount();
+  const elsewhere = { panX: 10, panY: 20, zoom: 1 };
+  library.projects.set(stored.id, { ...library.projects.get(stored.id)!, viewport: elsewhere });
+  expect((await openProject()).place).toEqual([10, 20]);
 });
 
 test('the open project follows what another computer saves, and its deletion', async () => {

@@ -29,10 +29,10 @@ test('a default stays while the start-up model offers it', async () => {
 test('what the canvases may no longer remember is forgotten at once, and nothing else', () => {
   const opened = openTestPage();
   close = opened.close;
-  const views = ['a', 'b', 'c', 'd'].map((id) => `lensmora.personalCanvasView.${id}`);
-  for (const key of [...views, 'lensmora.personalCanvasPanelWidths']) localStorage.setItem(key, '{}');
+  const views = ['personalCanvasView.a', 'personalCanvasView.b', 'infiniteCanvasView.c', 'infiniteCanvasView.d'];
+  for (const key of [...views, 'personalCanvasPanelWidths']) localStorage.setItem(`lensmora.${key}`, '{}');
   opened.page.settings.updatePreferenceSection('canvas', { rememberView: false, newPersonalGrid: false });
-  expect(Object.keys(localStorage).filter((key) => key.startsWith('lensmora.personalCanvas'))).toEqual([
+  expect(Object.keys(localStorage).filter((key) => /^lensmora\..*Canvas/.test(key))).toEqual([
     'lensmora.personalCanvasPanelWidths',
   ]);
   localStorage.clear();
