@@ -67,8 +67,8 @@ export function createHistoryActions(
     const target = { jobId: job.id, mediaType: 'image', resultPath, resultId } as const;
     const { removed, trashedResult } = await bridge.deleteHistoryResult(target);
     if (!removed && !trashedResult) throw new Error('历史作品中未找到对应图片。');
-    if (isPermanent) await deleteForever(job.id, trashedResult?.resultId ?? resultId);
     removeFromSessionResults({ ...target, title: '', detail: '' });
+    if (isPermanent) await deleteForever(job.id, trashedResult?.resultId ?? resultId);
   }
 
   /** One after the other; a failure leaves its picture where it is and the rest goes on. */
