@@ -40,7 +40,8 @@ type CloudLibrary = Pick<
 type CloudFiles = Pick<
   CloudLibrarySyncService,
   'findFile' | 'findWork' | 'hasFile' | 'findDigest' | 'ensureCachedAsset'
->;
+> &
+  Partial<Pick<CloudLibrarySyncService, 'whileAtRest'>>;
 
 /**
  * What a user throws away, here and in the cloud. What returns or disappears for good does so in the cloud first, so
@@ -99,7 +100,20 @@ export class RecycleBin {
   }
 
   /** A result that is not in the bin yet goes there first, and stays there when this fails. */
-  async deleteResultForever(userId: string, request: TrashedResultRequest): Promise<PermanentResultDeletion> {
+  deleteResultForever(userId: string, request: TrashedResultRequest): Promise<PermanentResultDeletion> {
+    return this.#whileAtRest(request.jobId, () => this.#purgeResult(userId, request));
+  }
+
+  /** As `deleteResultForever` for a whole job. */
+  deleteJobForever(userId: string, jobId: string): Promise<void> {
+    return this.#whileAtRest(jobId, () => this.#purgeJob(userId, jobId));
+  }
+
+  #whileAtRest<Result>(jobId: string, change: () => Promise<Result>): Promise<Result> {
+    return this.#cloudFiles.whileAtRest?.(jobId, change) ?? change();
+  }
+
+  async #purgeResult(userId: string, request: TrashedResultRequest): Promise<PermanentResultDeletion> {
     const active = this.#findActiveResult(userId, { ...request, resultPath: '' });
     if (active) await this.trashResult(userId, { ...request, resultPath: active.result.imagePath });
     const entry = this.#database.getTrashedJobResult(userId, request);
@@ -132,8 +146,7 @@ export class RecycleBin {
     return { ...change, cloudDeleted: true, localFileDeleted };
   }
 
-  /** As `deleteResultForever` for a whole job. */
-  async deleteJobForever(userId: string, jobId: string): Promise<void> {
+  async #purgeJob(userId: string, jobId: string): Promise<void> {
     await this.#database.trashJob(jobId, userId);
     const job = this.#database.getJobForUser(jobId, userId);
     const cloudItemId = this.#getCloudEntity(userId, jobId)?.cloudItemId ?? job?.remoteJobId;

@@ -7,8 +7,10 @@ import { type CloudCacheCleanupResult, type CloudCacheStatus, CloudFileCache } f
 import type { Landmarks } from './CloudHistory.ts';
 import { CloudSyncCandidates } from './CloudSyncCandidates.ts';
 import { CloudSyncRun, type CloudSyncRunDependencies, type SyncMemory } from './CloudSyncRun.ts';
+import { entityKey } from './cloudPayloads.ts';
 import { JournaledMap } from './JournaledMap.ts';
 import { LocalFiles } from './LocalFiles.ts';
+import { RecordTurns } from './RecordTurns.ts';
 import { SyncStates } from './SyncStates.ts';
 
 export interface CloudLibrarySyncOptions {
@@ -23,6 +25,8 @@ const SYNC_INTERVAL_MS = 30_000;
 /** While somebody works on another computer, what is made there comes sooner. */
 const livelyInterval = 10_000;
 const livelyTime = 120_000;
+/** In milliseconds. */
+const restPatience = 5000;
 const loggedLength = 240;
 
 /** Keeps the signed-in user's works the same on every computer, and the files that came from the others. */
@@ -35,6 +39,7 @@ export class CloudLibrarySyncService {
   readonly #states: SyncStates;
   readonly #landmarks: Landmarks;
   readonly #onReceived: CloudSyncRunDependencies['onReceived'];
+  readonly #turns = new RecordTurns();
   /** By users. */
   readonly #memories = new Map<string, SyncMemory>();
   #timer: NodeJS.Timeout | undefined;
@@ -138,6 +143,11 @@ export class CloudLibrarySyncService {
     return (await this.#localFiles.prepareLocalFile(filePath))?.sha256;
   }
 
+  /** For a change that a run must not meet half-way. The upload of a large work holds it up for some seconds only. */
+  whileAtRest<Result>(jobId: string, change: () => Promise<Result>): Promise<Result> {
+    return this.#turns.take(entityKey('history_job', jobId), change, restPatience);
+  }
+
   /** For runs, as the next one: they keep to themselves while they last. */
   ensureCachedAsset(userId: string, itemId: string, asset: CloudLibraryAsset): Promise<string> {
     return this.#cache.ensureCachedAsset(userId, itemId, asset);
@@ -175,6 +185,7 @@ export class CloudLibrarySyncService {
       candidates: this.#candidates,
       states: this.#states,
       landmarks: this.#landmarks,
+      turns: this.#turns,
       memory,
       onReceived: this.#onReceived,
       isStopped: () => this.#isStopped,

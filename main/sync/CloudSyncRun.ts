@@ -13,6 +13,7 @@ import { FeedPosition } from './FeedPosition.ts';
 import { ReceivedItems } from './ReceivedItems.ts';
 import type { RecordParts } from './recordParts.ts';
 import { RecordExchange } from './RecordExchange.ts';
+import type { RecordTurns } from './RecordTurns.ts';
 import { isNewer } from './RewoundCloud.ts';
 import { nameStates } from './SyncStates.ts';
 import { AccountChangedError, SyncedLibrary, type SyncedLibraryDependencies } from './SyncedLibrary.ts';
@@ -21,6 +22,7 @@ export interface CloudSyncRunDependencies extends SyncedLibraryDependencies {
   cache: Pick<CloudFileCache, 'ensureCachedAsset' | 'enforceCacheLimit'>;
   memory: SyncMemory;
   landmarks: Landmarks;
+  turns: RecordTurns;
   onReceived: (ids: string[], copyIds: Record<string, string>) => void;
 }
 
@@ -276,7 +278,8 @@ export class CloudSyncRun {
     // Once the work has ended, its upload finds the conflict.
     if (known?.isBusy) return;
     const receive = async (): Promise<void> => {
-      await this.#exchange.receive(item, { isComplete: !this.#incomplete.has(key) });
+      const options = { isComplete: !this.#incomplete.has(key) };
+      await this.#dependencies.turns.take(key, () => this.#exchange.receive(item, options));
       this.#putOff.delete(key);
       this.#lacking.delete(key);
     };
@@ -321,7 +324,7 @@ export class CloudSyncRun {
   async #send({ kind, localId, failure }: KnownCandidate): Promise<void> {
     await this.#attempt(async () => {
       if (failure) throw failure;
-      await this.#exchange.send(kind, localId);
+      await this.#dependencies.turns.take(entityKey(kind, localId), () => this.#exchange.send(kind, localId));
     });
     await this.#saveNowAndThen();
   }
@@ -333,9 +336,11 @@ export class CloudSyncRun {
       const key = entityKey(kind, localId);
       if (status === 'deleted' || this.#local.has(key) || this.#putOff.has(key)) continue;
       if (!this.#library.isDeleted(kind, localId)) continue;
-      const link = this.#library.findEntity(kind, localId);
-      if (!link) continue;
-      await this.#attempt(() => this.#exchange.sendDeletion(link));
+      const sendDeletion = async (): Promise<void> => {
+        const link = this.#library.findEntity(kind, localId);
+        if (link) await this.#exchange.sendDeletion(link);
+      };
+      await this.#attempt(() => this.#dependencies.turns.take(key, sendDeletion));
       await this.#library.save();
     }
   }

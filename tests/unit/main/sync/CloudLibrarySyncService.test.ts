@@ -2,12 +2,13 @@ import { randomUUID } from 'node:crypto';
 import { mkdtemp, readFile, rm, truncate, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as delay } from 'node:timers/promises';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { AppDatabase } from '../../../../main/library/AppDatabase.ts';
 import { BackendClient } from '../../../../main/cloud/BackendClient.ts';
 import { CanvasAssetService } from '../../../../main/canvas/assets/CanvasAssetService.ts';
+import { RecycleBin } from '../../../../main/storage/RecycleBin.ts';
 import { CloudLibrarySyncService } from '../../../../main/sync/CloudLibrarySyncService.ts';
 import { QueueIntake } from '../../../../main/workflow/QueueIntake.ts';
 import type { ImageGenerationJob } from '../../../../shared/records/generation.ts';
@@ -1004,4 +1005,29 @@ test('a work that another computer meets half on its way out of the bin comes ou
   for (const computer of [studio, laptop]) {
     expect(computer.database.listJobs(userId)).toMatchObject([{ results: [{ resultId: '1' }] }]);
   }
+});
+
+test('a picture that is deleted for good while a run sends it does not come back as a copy', async () => {
+  const { database, userId, backendClient, service, folder, addFile, addJob } = await openComputer();
+  const bin = new RecycleBin(folder, database, backendClient, service, new CanvasAssetService(folder));
+  const request = { jobId: 'job', resultId: '1' };
+  const resultPath = await addFile('cup.png');
+  await addJob('job', resultPath);
+  await service.syncNow();
+
+  const put = backendClient.putCloudLibraryItem;
+  let deletion: Promise<unknown> | undefined;
+  vi.spyOn(backendClient, 'putCloudLibraryItem').mockImplementation(async (...item) => {
+    deletion ??= bin.deleteResultForever(userId, request);
+    await Promise.race([deletion, delay(200)]);
+    return put(...item);
+  });
+  await bin.trashResult(userId, { ...request, resultPath });
+  await service.syncNow();
+  expect(await deletion).toMatchObject({ changed: true });
+  const requests = standIn.control.log().map(({ method, path }) => `${method} ${path}`);
+  const end = requests.indexOf('DELETE /api/library/items/job/permanent');
+  expect(requests.lastIndexOf('PUT /api/library/items/job')).toBeLessThan(end);
+  await service.syncNow();
+  expect([database.listJobs(userId), database.listTrashedJobs(userId)]).toEqual([[], []]);
 });
