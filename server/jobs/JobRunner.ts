@@ -164,8 +164,9 @@ export class JobRunner {
   }
 
   async #takeSlot(): Promise<void> {
-    while (this.#freeSlots === 0) await new Promise<void>((proceed) => this.#waiting.push(proceed));
+    const { signal } = this.#stop;
+    while (this.#freeSlots === 0 && !signal.aborted) await new Promise<void>((proceed) => this.#waiting.push(proceed));
+    signal.throwIfAborted();
     this.#freeSlots -= 1;
-    this.#stop.signal.throwIfAborted();
   }
 }
