@@ -4,7 +4,7 @@ import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { findActiveRunId } from '../runs/runSelection.ts';
 import { type CanvasPort, isPortVisible, nodePortDescriptors, portAnchorFraction } from './canvasPorts.ts';
-import { deriveChosenCards } from './chosenCards.ts';
+import { deriveChosenCards, deriveSelectedIds } from './chosenCards.ts';
 import { deriveHiddenNodeIds } from './collapsedGroupNodeIds.ts';
 import { keepSet } from './keepSet.ts';
 import { rectFromPoints, rectsIntersect } from './rectangles.ts';
@@ -21,7 +21,7 @@ export interface StageEdge {
   motion: EdgeMotion;
 }
 
-/** What becomes of an edge when the chosen cards move: with both ends on them it moves along, with one it is stretched. */
+/** What becomes of an edge when the selected cards move: on their common layer it moves along, else it is stretched. */
 export type EdgeMotion = 'still' | 'moved' | 'stretched';
 
 /** The edges between nodes that are drawn. */
@@ -32,6 +32,7 @@ export const deriveStageEdges = createDerivation(
       deriveStageNodes(state),
       deriveHiddenNodeIds(state),
       state.connectingPort?.dataType,
+      deriveSelectedIds(state),
       deriveChosenCards(state).cards,
     ] as const,
   createEdgeKeeper(),
@@ -45,10 +46,11 @@ function createEdgeKeeper() {
     nodes: StageNodes,
     hiddenNodeIds: ReadonlySet<string>,
     connectingType: WorkflowPortType | undefined,
+    selectedIds: ReadonlySet<string | null>,
     chosen: StageNodes,
   ): StageEdge[] => {
     const findMotion = ({ fromNodeId, toNodeId }: WorkflowEdge): EdgeMotion => {
-      if (!chosen.has(fromNodeId) && !chosen.has(toNodeId)) return 'still';
+      if (!selectedIds.has(fromNodeId) && !selectedIds.has(toNodeId)) return 'still';
       return chosen.has(fromNodeId) && chosen.has(toNodeId) ? 'moved' : 'stretched';
     };
     const drawn = edges.flatMap((edge) => {
