@@ -31,10 +31,22 @@ export type PersonalWork = WorkSource & {
   sizeLabel: string;
 };
 
+type DatedWork = readonly [time: number, work: PersonalWork];
+
+/** The history changes every few seconds while a job runs, but not the others in it. */
+const knownWorks = new WeakMap<GenerationJob, DatedWork[]>();
+
 /** Every work of the jobs, newest first. */
 export function buildPersonalWorks(jobs: readonly GenerationJob[]): PersonalWork[] {
-  const time = ({ createdAt }: PersonalWork): number => Date.parse(createdAt) || 0;
-  return jobs.flatMap(listJobWorks).toSorted((a, b) => time(b) - time(a));
+  const works = jobs.flatMap(listDatedWorks).toSorted(([a], [b]) => b - a);
+  return works.map(([, work]) => work);
+}
+
+function listDatedWorks(job: GenerationJob): DatedWork[] {
+  const works =
+    knownWorks.get(job) ?? listJobWorks(job).map((work) => [Date.parse(work.createdAt) || 0, work] as const);
+  knownWorks.set(job, works);
+  return works;
 }
 
 function listJobWorks(job: GenerationJob): PersonalWork[] {
