@@ -135,6 +135,8 @@ export interface AccountData {
   dailyUsage: Loadable<WalletTransaction[]>;
   usageAnalytics: Loadable<UsageAnalytics | null>;
   historyJobs: GenerationJob[];
+  /** Reading ten years of works takes a while: until then an empty history means nothing. */
+  isHistoryRead: boolean;
   trashedJobs: TrashedGenerationJob[];
   galleryItems: GalleryItem[];
   selectedGalleryIds: readonly string[];

@@ -14,6 +14,7 @@ export function createUserState() {
     dailyUsage: notLoaded([]),
     usageAnalytics: notLoaded(null),
     historyJobs: [],
+    isHistoryRead: false,
     trashedJobs: [],
     galleryItems: [],
     selectedGalleryIds: [],

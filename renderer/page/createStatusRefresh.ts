@@ -61,7 +61,7 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
       const sessionEpoch = epochs.session;
       const value = await read();
       const isFirst = store.get()[field] === null && sessionEpoch === epochs.session;
-      if (isFirst || isLatest()) store.set({ [field]: value });
+      if (isFirst || isLatest()) store.set({ [field]: value, ...(field === 'historyJobs' && { isHistoryRead: true }) });
     };
   }
 

@@ -9,13 +9,16 @@ import styles from './AccountFigures.module.css';
 import type { PersonalCenterPageProps } from './PersonalCenterPageProps.ts';
 import { countTrashedWorks } from './RecycleBinList.tsx';
 
-type AccountFiguresProps = Pick<PersonalCenterPageProps, 'wallet' | 'transactions' | 'jobs' | 'trashedJobs'> & {
+type ShownData = 'wallet' | 'transactions' | 'jobs' | 'isReadingJobs' | 'trashedJobs';
+type AccountFiguresProps = Pick<PersonalCenterPageProps, ShownData> & {
   onShowToday: (usageDate: string) => void;
 };
 
-export function AccountFigures({ wallet, transactions, jobs, trashedJobs, onShowToday }: AccountFiguresProps) {
+export function AccountFigures(props: AccountFiguresProps) {
+  const { wallet, transactions, jobs, isReadingJobs, trashedJobs, onShowToday } = props;
   const videoJobCount = jobs.filter(isVideoJob).length;
   const imageCount = jobs.reduce((sum, job) => sum + (isVideoJob(job) ? 0 : job.results.length), 0);
+  const countWorks = (count: number): string => (isReadingJobs ? '读取中…' : count.toLocaleString('zh-CN'));
   const reserved = wallet?.reservedCents ?? 0;
   const { todayUsedPoints, todayUsageCount, usageDate } = wallet ?? {};
   return (
@@ -48,14 +51,14 @@ export function AccountFigures({ wallet, transactions, jobs, trashedJobs, onShow
       </div>
       <div>
         <span>{uiTexts.allHistory}</span>
-        <Figure text={jobs.length.toLocaleString('zh-CN')} />
+        <Figure text={countWorks(jobs.length)} />
         <small>
-          {jobs.length - videoJobCount} 图片生成 / {videoJobCount} 视频生成
+          {isReadingJobs ? '\u00a0' : `${jobs.length - videoJobCount} 图片生成 / ${videoJobCount} 视频生成`}
         </small>
       </div>
       <div>
         <span>{uiTexts.generatedImages}</span>
-        <Figure text={imageCount.toLocaleString('zh-CN')} />
+        <Figure text={countWorks(imageCount)} />
         <small>
           {uiTexts.recycleBin} {countTrashedWorks(trashedJobs)}
         </small>

@@ -21,6 +21,7 @@ import type { JobImage } from '../../workspaces/createHistoryActions.ts';
 export interface PersonalCenterPageProps {
   wallet: WalletSummary | null;
   jobs: readonly GenerationJob[];
+  isReadingJobs?: boolean;
   trashedJobs: readonly TrashedGenerationJob[];
   /** The newest entries of the ledger. */
   transactions: readonly WalletTransaction[];

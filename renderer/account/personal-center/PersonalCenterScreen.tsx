@@ -9,6 +9,7 @@ export function PersonalCenterScreen() {
   const shown = usePageState((state) => ({
     wallet: state.wallet && withTodayUsage(state.wallet, state.transactions),
     jobs: state.historyJobs,
+    isReadingJobs: !state.isHistoryRead,
     trashedJobs: state.trashedJobs,
     transactions: state.transactions,
     transactionPage: state.transactionPage.value,

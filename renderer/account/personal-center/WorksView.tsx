@@ -25,7 +25,7 @@ interface WorksViewProps extends PersonalCenterPageProps {
 
 /** Every work of the history as a table, with one in detail beside it. */
 export function WorksView(props: WorksViewProps) {
-  const { view } = props;
+  const { isReadingJobs, view } = props;
   const { filter, filtered, detail, isSelecting, chosenIds, chosen, choosable, isPageChosen, isBusy, setBusy } = view;
   const [isDeleting, setDeleting] = useState(false);
 
@@ -159,7 +159,9 @@ export function WorksView(props: WorksViewProps) {
               ))}
             </tbody>
           </table>
-          {view.shown.length === 0 && <p className={styles.empty}>没有符合筛选条件的作品</p>}
+          {view.shown.length === 0 && (
+            <p className={styles.empty}>{isReadingJobs ? '正在读取作品…' : '没有符合筛选条件的作品'}</p>
+          )}
         </div>
         {detail && (
           <WorkDetail
@@ -171,7 +173,7 @@ export function WorksView(props: WorksViewProps) {
         )}
       </div>
       <PageSwitch
-        total={`共 ${filtered.length} 条记录`}
+        total={isReadingJobs ? '' : `共 ${filtered.length} 条记录`}
         size="10 条/页"
         page={view.page}
         pageCount={view.pageCount}

@@ -75,6 +75,15 @@ test('the name that the user has taken elsewhere is shown', async () => {
   await vi.waitFor(() => expect(page.store.get().session).toEqual({ ...anna, username }));
 });
 
+test('an empty history means nothing until it was read', async () => {
+  const history = Promise.withResolvers<never[]>();
+  const { page } = openTestPage({ listHistory: () => history.promise });
+  await vi.waitUntil(() => page.store.get().session);
+  expect(page.store.get().isHistoryRead).toBe(false);
+  history.resolve([]);
+  await vi.waitFor(() => expect(page.store.get().isHistoryRead).toBe(true));
+});
+
 test('following a running job does not throw away a slow refresh', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] });
   const histories = [createJob(request, { status: 'running', results: [] }), createJob(request)];
