@@ -11,6 +11,8 @@ export function rememberHistory(messaging: PageMessaging): PageMessaging {
   let history: GenerationJob[] = [];
   let since = '';
   let reading: Promise<unknown> = Promise.resolve();
+  let trash: unknown;
+  let trashSince = '';
   const read = <Answer>(part: HistoryPart) => messaging.invoke(ipcChannels.historyList, part) as Promise<Answer>;
 
   async function readJobs(ids: string[]): Promise<Map<string, GenerationJob>> {
@@ -44,9 +46,19 @@ export function rememberHistory(messaging: PageMessaging): PageMessaging {
     return history;
   }
 
+  /** Thousands of works can lie in the recycle bin, with their prompts. */
+  async function listTrash(): Promise<unknown> {
+    const { state, listed } = await read<HistoryChanges>({ since: trashSince });
+    const isSame = listed !== null && Object.keys(listed).length === 0;
+    if (!isSame) trash = await messaging.invoke(ipcChannels.historyListTrash);
+    trashSince = state;
+    return trash;
+  }
+
   return {
     ...messaging,
     invoke(channel, ...args) {
+      if (channel === ipcChannels.historyListTrash) return listTrash();
       if (channel !== ipcChannels.historyList || args[0] !== 'without-prompts')
         return messaging.invoke(channel, ...args);
       reading = reading.then(listHistory, listHistory);

@@ -55,3 +55,35 @@ test('the page gets its whole history each time, while only what has changed tra
   userId = 'bob';
   await expectHistory(0);
 });
+
+test('the recycle bin travels again only after a work has changed', async () => {
+  const database = await openMemoryLibrary();
+  const recycleBin = { listTrash: async (userId: string) => database.listTrashedJobs(userId) };
+  const cloudWork = { queueCloudLibrarySync: () => {}, resumePendingCloudJobs: () => {} };
+  const handlers = createHistoryHandlers({ database, recycleBin: recycleBin as never, cloudWork });
+  let userId = 'ann';
+  let journeys = 0;
+  const api = createLensmoraApi(
+    rememberHistory({
+      platform: 'linux',
+      async invoke(channel, part) {
+        if (channel === 'history:list-trash') journeys += 1;
+        return handlers[channel as 'history:list']({ userId } as never, part as never);
+      },
+      on: () => () => {},
+      getPathForFile: () => '',
+    }),
+  );
+  const expectTrash = async (ids: string[], expectedJourneys: number) => {
+    expect((await api.listTrashedHistory()).map(({ id }) => id)).toEqual(ids);
+    expect(journeys).toBe(expectedJourneys);
+  };
+
+  await database.upsertJob(createImageJob('cup'));
+  await expectTrash([], 1);
+  await database.trashJob('cup', 'ann');
+  await expectTrash(['cup'], 2);
+  await expectTrash(['cup'], 2);
+  userId = 'bob';
+  await expectTrash([], 3);
+});
