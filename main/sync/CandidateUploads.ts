@@ -1,5 +1,6 @@
 import type { CloudAssetRef, CloudSyncEntity } from '../../shared/records/library.ts';
 import type { CloudLibraryItem, CloudLibraryItemInput, CloudLibraryPutResult } from '../cloud/cloudLibraryRecords.ts';
+import { packPast } from './canvasPast.ts';
 import type { PreparedCandidate } from './CloudSyncCandidates.ts';
 import type { CloudSyncFile } from './LocalFiles.ts';
 import type { ReceivedItems } from './ReceivedItems.ts';
@@ -17,13 +18,17 @@ export class CandidateUploads {
   }
 
   /** Puts the record in the place of what both sides last agreed on. When that has changed, the backend makes a copy. */
-  async putCandidate(candidate: PreparedCandidate, link: CloudSyncEntity | null): Promise<CloudLibraryPutResult> {
+  async putCandidate(
+    candidate: PreparedCandidate,
+    link: CloudSyncEntity | null,
+    past?: string[],
+  ): Promise<CloudLibraryPutResult> {
     const library = this.#library;
     const { kind, localId, parts } = candidate;
     const revision = link?.revision ?? 0;
     const assetIds = await this.#uploadFiles(candidate, link?.assetRefs ?? [], null);
     await library.noteSentState(kind, localId, { parts, isDeleted: link?.status === 'deleted' });
-    const input = createInput(candidate, assetIds, revision);
+    const input = createInput(candidate, assetIds, revision, past);
     return library.cloud.putCloudLibraryItem(link?.cloudItemId ?? localId, input);
   }
 
@@ -54,7 +59,8 @@ function createInput(
   { kind, title, mediaType, localId, canonicalPayload }: PreparedCandidate,
   assetIds: string[],
   expectedRevision: number,
+  past?: string[],
 ): CloudLibraryItemInput {
-  const payload = kind === 'canvas_project' ? packRuns(canonicalPayload) : canonicalPayload;
+  const payload = kind === 'canvas_project' ? packPast(packRuns(canonicalPayload), past) : canonicalPayload;
   return { kind, title, mediaType, sourceEntityId: localId, expectedRevision, payload, assetIds };
 }

@@ -2,6 +2,7 @@ import type { CloudSyncEntity, CloudSyncKind } from '../../shared/records/librar
 import type { CloudLibraryItem } from '../cloud/cloudLibraryRecords.ts';
 import type { RecordState } from './recordParts.ts';
 import type { CandidateUploads } from './CandidateUploads.ts';
+import { describeAgreed, findGap } from './canvasPast.ts';
 import { entityFromItem, localIdForCloudItem, readHistoryJob } from './cloudPayloads.ts';
 import type { PreparedCandidate } from './CloudSyncCandidates.ts';
 import { type Agreement, decideExchange, type Exchange } from './decideExchange.ts';
@@ -44,7 +45,8 @@ export class RecordExchange {
     if (own && exchange === 'divide') {
       // What both last agreed on is no longer there: the backend makes the copy, also when it counts anew.
       const link = library.findEntity(item.kind, localId);
-      await this.#put(own, link && { ...link, revision: Math.min(link.revision, item.revision - 1) });
+      const { assetRefs } = entityFromItem(library.userId, localId, item);
+      await this.#put(own, link && { ...link, assetRefs, revision: Math.min(link.revision, item.revision - 1) });
       return;
     }
     await library.agreeOn(item);
@@ -107,14 +109,15 @@ export class RecordExchange {
   async #put(own: PreparedCandidate, link: CloudSyncEntity | null): Promise<boolean> {
     const library = this.#library;
     const { kind, localId, parts, contentHash, updatedAt } = own;
-    const { item, conflict, current } = await this.#uploads.putCandidate(own, link);
+    const past = library.findAgreement(kind, localId)?.parts?.past;
+    const { item, conflict, current } = await this.#uploads.putCandidate(own, link, past);
     if (conflict) {
       await this.#settleConflict(own, item, current);
       return false;
     }
     if (link && (await takeBack(library, item))) return true;
     const entity = entityFromItem(library.userId, localId, item, contentHash);
-    await library.storeEntity({ ...entity, lastLocalUpdatedAt: updatedAt }, parts);
+    await library.storeEntity({ ...entity, lastLocalUpdatedAt: updatedAt }, describeAgreed({ ...item, past }, parts));
     if (library.hasChangedSince(own) && library.isDeleted(kind, localId)) await this.sendDeletion(entity);
     else if (kind === 'canvas_project') {
       const hasVersions = 'versions' in own.canonicalPayload;
@@ -194,6 +197,10 @@ export class RecordExchange {
     if (sent.some((known) => isSameState(known, state))) return state;
     const agreed = library.findAgreement(kind, localId, own, payload);
     if (!own && kind !== 'canvas_project' && agreed?.isDeleted) return undefined; // Somebody has brought it back.
+    // Whoever had sent the state that the cloud has lost brings it back: others would make copies of it, too.
+    const isSender = own && library.findEntity(kind, localId)?.lastLocalUpdatedAt !== undefined;
+    const gap = isSender ? findGap(agreed?.parts?.past, item.past, state.parts) : undefined;
+    if (gap) return gap === 'earlier' ? state : { isDeleted: false };
     if (agreed) return agreed;
     const hasForgotten = library.hasForgotten(kind, localId);
     if (own && kind === 'history_job' && !hasForgotten) return agreeOnOrder(sent[0], state);

@@ -1,8 +1,8 @@
 import type { CloudLibraryItem } from '../cloud/cloudLibraryRecords.ts';
 import type { CloudSyncEntity, CloudSyncKind } from '../../shared/records/library.ts';
+import { describeAgreed } from './canvasPast.ts';
 import type { CloudFeed, Landmark } from './CloudFeed.ts';
 import { entityFromItem, entityKey, localIdForCloudItem } from './cloudPayloads.ts';
-import { describeParts } from './recordParts.ts';
 import type { SyncedLibrary } from './SyncedLibrary.ts';
 
 // A cloud that has got its backup back has lost its newest changes, and counts revisions and positions anew from there.
@@ -79,8 +79,9 @@ async function rewindLink(
   if (!isHere && link?.status === 'deleted') records.noteDeletion(userId, kind, localId);
   if (!isHere && !library.isDeleted(kind, localId)) return records.deleteCloudSyncEntity(userId, kind, localId);
   if (item) {
-    const entity = { ...entityFromItem(userId, localId, item), assetRefs: [] };
-    return library.rewindEntity(entity, describeParts(kind, item.payload));
+    const { lastLocalUpdatedAt } = link ?? {};
+    const entity = { ...entityFromItem(userId, localId, item), assetRefs: [], lastLocalUpdatedAt };
+    return library.rewindEntity(entity, describeAgreed(item));
   }
   const status = isHere ? 'synced' : 'deleted';
   const nothing = { revision: 0, contentHash: '', assetRefs: [], lastCloudUpdatedAt: undefined };

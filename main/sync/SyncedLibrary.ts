@@ -4,6 +4,7 @@ import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
 import type { CloudLibraryAsset, CloudLibraryItem } from '../cloud/cloudLibraryRecords.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
+import { describeAgreed } from './canvasPast.ts';
 import { CloudLibrary } from './CloudLibrary.ts';
 import { entityFromItem, localIdForCloudItem } from './cloudPayloads.ts';
 import { WORK_PREFIX } from './filePlaceholders.ts';
@@ -141,7 +142,7 @@ export class SyncedLibrary {
   /** The item as it is in the cloud now is what both sides agree on. */
   agreeOn(item: CloudLibraryItem): Promise<void> {
     const entity = entityFromItem(this.userId, localIdForCloudItem(item), item);
-    return this.storeEntity(entity, describeParts(item.kind, item.payload));
+    return this.storeEntity(entity, describeAgreed(item));
   }
 
   /** As `agreeOn` for a record that was just made: what this version has added to it, or a copy's own ids, is no change. */
@@ -151,7 +152,7 @@ export class SyncedLibrary {
     const own = await this.readCandidate(item.kind, localId);
     const link = this.findEntity(item.kind, localId);
     if (own && link && link.contentHash !== own.contentHash)
-      await this.storeEntity({ ...link, contentHash: own.contentHash }, own.parts);
+      await this.storeEntity({ ...link, contentHash: own.contentHash }, describeAgreed(item, own.parts));
   }
 
   /** Of links from before states were kept, the state is known as long as one of the sides still has it. */

@@ -4,6 +4,7 @@ import type { GenerationJob } from '../../shared/records/generation.ts';
 import type { CloudLibraryItem } from '../cloud/cloudLibraryRecords.ts';
 import { isPendingStatus } from '../generation/isPendingStatus.ts';
 import { isFolderSetting } from '../library/workflowActivity.ts';
+import { unpackPast } from './canvasPast.ts';
 import { localIdForCloudItem } from './cloudPayloads.ts';
 import { CLOUD_ASSET_PREFIX, toLocalOnlyPlaceholder } from './filePlaceholders.ts';
 import { listDocuments, numberFiles } from './historyFiles.ts';
@@ -18,7 +19,8 @@ const mostLevels = 100;
  * An item of the cloud library as everybody here sees it. Whoever knows the account's password can have written it, so it
  * names only files that came with it, and decides nothing on this computer. What can't be read at all holds nothing.
  */
-export function readReceivedItem(item: CloudLibraryItem): CloudLibraryItem {
+export function readReceivedItem(received: CloudLibraryItem): CloudLibraryItem {
+  const item = unpackPast(received);
   const assets = item.assets.filter(({ role, sha256 }) => role === ownRole + sha256);
   return { ...item, assets, payload: attempt(() => readPayload(item)) ?? {} };
 }

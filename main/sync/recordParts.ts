@@ -24,6 +24,8 @@ export interface RecordParts {
   results?: Record<string, ResultPlace>;
   /** Of a workflow that has any. They follow from the rest. */
   queues?: QueueParts;
+  /** Of a canvas that both sides agree on: the states that led to it, and itself. */
+  past?: string[];
 }
 
 export interface RecordState {
@@ -73,7 +75,7 @@ export function describeParts(kind: CloudSyncKind, payload: unknown): RecordPart
 
 /** What follows from the rest may be missing in what earlier versions have noted. */
 export const isSameParts = (a: RecordParts, b: RecordParts): boolean =>
-  isDeepStrictEqual({ ...a, queues: undefined }, { ...b, queues: undefined });
+  isDeepStrictEqual({ ...a, queues: undefined, past: undefined }, { ...b, queues: undefined, past: undefined });
 
 export const isSameState = (a: RecordState, b: RecordState): boolean =>
   a.isDeleted === b.isDeleted && isSameParts(a.parts, b.parts);

@@ -49,6 +49,11 @@ async function openComputer() {
       await database.saveCanvasProject(userId, { ...database.getCanvasProject(userId, id)!, title });
       await service.syncNow();
     },
+    async look(id: string) {
+      await database.saveCanvasProject(userId, { ...database.getCanvasProject(userId, id)!, viewport: { panX: 9 } });
+      await service.syncNow();
+    },
+    listTitles: () => database.listCanvasProjects(userId).map(({ title }) => title),
     readTitle: (id: string) => database.getCanvasProject(userId, id)?.title,
   };
 }
@@ -107,4 +112,26 @@ test('a computer that slept while the cloud got its database of yesterday hears 
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
   await laptop.sync();
   expect(laptop.listWorks().toSorted()).toEqual(['cup', 'hat', 'lamp']);
+});
+
+test('an edit that the cloud has lost stays, beside another one as a copy', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const edited = await studio.makeCanvas();
+  await studio.sync();
+  await backend.backUp();
+  const looked = await studio.makeCanvas();
+  await studio.sync();
+  await laptop.sync();
+  await studio.rename(edited, '春');
+  await studio.rename(looked, '夏');
+  await backend.restore(async () => {
+    for (const computer of [studio, laptop]) await expect(computer.sync()).rejects.toThrow();
+  });
+
+  await laptop.rename(edited, '秋');
+  await laptop.look(looked);
+  for (const computer of [studio, laptop]) {
+    await computer.sync();
+    expect(computer.listTitles().toSorted()).toEqual(['夏', '春（冲突副本）', '秋']);
+  }
 });
