@@ -13,7 +13,7 @@ import type { CloudSyncCandidates, PreparedCandidate } from './CloudSyncCandidat
 import type { Agreement } from './decideExchange.ts';
 import type { GalleryPlaces } from './GalleryPlaces.ts';
 import { hashJson } from './hashJson.ts';
-import { matchFiles } from './matchFiles.ts';
+import { matchFiles, matchQueuePhotos } from './matchFiles.ts';
 import { describeParts, type RecordParts, type RecordState } from './recordParts.ts';
 import type { SharedFiles } from './SharedFiles.ts';
 import { nameStates, type SyncStates } from './SyncStates.ts';
@@ -103,7 +103,12 @@ export class SyncedLibrary {
   /** The cloud's item tells what the record's missing files were, or the cache what it has fetched. */
   async identifyFiles(own: PreparedCandidate, item?: CloudLibraryItem): Promise<PreparedCandidate | undefined> {
     const { candidates } = this.#dependencies;
-    const digests = matchFiles(own.payload, item?.payload);
+    const link = item && this.findEntity(own.kind, own.localId);
+    const agreedDigests = link?.assetRefs.map(({ sha256 }) => sha256) ?? [];
+    const digests = new Map([
+      ...(link ? matchQueuePhotos(own, this.findAgreedParts(link), agreedDigests) : []),
+      ...matchFiles(own.payload, item?.payload),
+    ]);
     for (const path of own.unknownFiles) {
       const fetched = this.records.getCloudAssetCacheEntry(parse(path).name);
       const sha256 = fetched?.localPath === path ? fetched.sha256 : undefined;
