@@ -949,8 +949,13 @@ test('the board says of what the cloud refuses for now that it waits', async () 
     Object.values(deriveShownRuns(canvas.store.get()).stepsByRunId).flatMap((steps) =>
       steps.map((step) => step.status),
     );
-  await vi.waitUntil(() => listShown().join() === 'running');
-  await vi.waitUntil(() => listShown().join() === 'pending');
+  const isHeldUp = (): boolean => {
+    const { runnerState, stepsByRunId } = canvas.store.get();
+    const [step] = Object.values(stepsByRunId).flat();
+    return runnerState?.blockedReason !== undefined && step?.status === 'running';
+  };
+  await vi.waitUntil(isHeldUp);
+  expect(listShown()).toEqual(['pending']);
   expect(canvas.store.get().runnerState?.status).toBe('running');
   standIn.control.reset();
   await vi.waitUntil(() => listShown().join() === 'completed');
