@@ -7,6 +7,7 @@ import {
   estimateInfiniteCanvasNodeCost,
   type NodeCostInput,
 } from '../../shared/infiniteCanvas/estimateInfiniteCanvasNodeCost.ts';
+import { estimateOrderCost } from '../../shared/infiniteCanvas/estimateOrderCost.ts';
 import { resolveInfiniteVideoExecutionSettings } from '../../shared/infiniteCanvas/infiniteVideoSettings.ts';
 import { applyOrderedModel } from '../../shared/infiniteCanvas/orderedModel.ts';
 import { orderDefaults } from '../../shared/infiniteCanvas/workflowNodeFields.ts';
@@ -173,9 +174,8 @@ export class NodeExecution {
   #assertPrice(choices: Partial<WorkflowNode>, catalogues: Omit<NodeCostInput, 'node'>): void {
     const { dependencies, userId } = this.#context;
     if (dependencies.database.listJobsByIdempotencyKeys?.(userId, [this.step.idempotencyKey]).length) return;
-    const { providerId, modelId, quality, sizePresetId, resolution, durationSeconds } = { ...this.#node, ...choices };
-    const node = { ...this.#node, providerId, modelId, quality, sizePresetId, resolution, durationSeconds };
-    assertAgreedPrice(this.#agreedPoints, estimateInfiniteCanvasNodeCost({ node, ...catalogues })?.estimatedPoints);
+    const order = { ...this.#node, ...choices };
+    assertAgreedPrice(this.#agreedPoints, estimateOrderCost(this.#node, order, catalogues));
   }
 
   /** Hears of the job as soon as the cloud has taken it. */

@@ -1,6 +1,6 @@
 import { assertAgreedPrice } from '../../../shared/assertAgreedPrice.ts';
 import { describeJobErrors } from '../../../shared/describeJobErrors.ts';
-import { estimateInfiniteCanvasNodeCost } from '../../../shared/infiniteCanvas/estimateInfiniteCanvasNodeCost.ts';
+import { estimateOrderCost } from '../../../shared/infiniteCanvas/estimateOrderCost.ts';
 import { createPromptIdempotencyKey } from '../../../shared/promptIdempotencyKey.ts';
 import type { GenerationJob, ProductShotRequest } from '../../../shared/records/generation.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
@@ -111,9 +111,7 @@ export function createNodeRequests({ store, bridge, showCanvasMessage }: CanvasC
       : isCloudModel
         ? { managedImageModels: await read(() => bridge.listManagedImageModels()) }
         : { domesticImageModels: await read(() => bridge.listDomesticImageModels()) };
-    const { providerId, modelId, quality, sizePresetId, resolution, durationSeconds }: Partial<WorkflowNode> = order;
-    const ordered = { ...node, providerId, modelId, quality, sizePresetId, resolution, durationSeconds };
-    return estimateInfiniteCanvasNodeCost({ node: ordered, ...catalogues })?.estimatedPoints;
+    return estimateOrderCost(node, order, catalogues);
   }
 
   /** An order that has been placed before is answered by the job that it has made. */
