@@ -83,10 +83,13 @@ export class AlipayEmbeddedCheckoutController {
     }
   }
 
-  /** No machine has the sandbox's name; the backend that sells through it answers in its place. */
+  /**
+   * No machine has the sandbox's name; the backend that sells through it answers in its place, and for no other: behind
+   * a redirect may lie a page of the seller's own network.
+   */
   #fetchSandboxPage(url: string): Promise<Response> {
     const { pathname, search } = new URL(url);
-    return fetch(this.#backendUrl + pathname + search);
+    return fetch(this.#backendUrl + pathname + search, { redirect: 'error' });
   }
 
   #findView({ orderId, userId }: Omit<Checkout, 'view'>): CheckoutView | null {

@@ -22,10 +22,11 @@ export type HttpFetch = (url: string, init?: HttpRequestInit) => Promise<Respons
 const bufferSize = 8 * 1024 * 1024;
 /** In bytes a millisecond. */
 const slowestLine = 50;
+const mostRedirects = 20;
 
 /**
  * `fetch` for slow lines. The built-in one gives up after five minutes even while an upload is moving; this one only
- * when nothing moves any more. It follows no redirects.
+ * when nothing moves any more.
  */
 export const fetchPatiently: HttpFetch = createPatientFetch(timeLimits.silence);
 
@@ -39,7 +40,7 @@ export function hangUp(): void {
 }
 
 export function createPatientFetch(usualSilenceLimitMs: number, httpsAgent = new SystemAgent()): HttpFetch {
-  return async (url, init = {}) => {
+  const send = async (url: string, init: HttpRequestInit = {}, redirects = 0): Promise<Response> => {
     const { method = 'GET', headers, body, signal, redirect, silenceLimitMs = usualSilenceLimitMs, onMove } = init;
     signal?.throwIfAborted();
     // Only a Response can tell the type and the size of any kind of body.
@@ -49,6 +50,13 @@ export function createPatientFetch(usualSilenceLimitMs: number, httpsAgent = new
     const type = packed.headers.get('content-type');
     if (type && !sent.has('content-type')) sent.set('content-type', type);
     if (method !== 'GET') sent.set('content-length', String(content.size));
+
+    /** Another host learns nothing of the sign-in. */
+    const follow = async (location: string): Promise<Response> => {
+      const next = new URL(location, url);
+      if (next.origin !== new URL(url).origin) sent.delete('authorization');
+      return send(next.href, { ...init, headers: sent }, redirects + 1);
+    };
 
     const unseenTime = Math.min(content.size, bufferSize) / slowestLine;
     const leave = async function* (pieces: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
@@ -85,15 +93,21 @@ export function createPatientFetch(usualSilenceLimitMs: number, httpsAgent = new
       });
       outgoing.on('response', (incoming) => {
         const { statusCode = 0, headers: answered } = incoming;
-        if (redirect === 'error' && answered.location !== undefined) {
+        const target = statusCode >= 300 && statusCode < 400 && answered.location;
+        if (statusCode > 599) {
+          outgoing.destroy(new Error(`No server answers with ${statusCode}.`)); // a web filter
+        } else if (target && (redirect === 'error' || redirects === mostRedirects)) {
           outgoing.destroy(new Error('The answer is a redirect.'));
-        } else if (statusCode > 599) outgoing.destroy(new Error(`No server answers with ${statusCode}.`)); // a web filter
-        else resolve(createResponse(incoming));
+        } else if (target && method === 'GET') {
+          incoming.resume();
+          resolve(follow(target));
+        } else resolve(createResponse(incoming));
       });
       // oxlint-disable-next-line typescript/no-unnecessary-type-assertion -- the compiler knows two kinds of stream
       pipeline(Readable.fromWeb(content.stream() as NodeReadableStream), leave, outgoing).catch(fail);
     });
   };
+  return (url, init) => send(url, init);
 }
 
 function createResponse(incoming: IncomingMessage): Response {

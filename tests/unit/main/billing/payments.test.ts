@@ -79,4 +79,7 @@ test('the page of a sandbox payment comes from the backend that sells through it
   const page = await policy?.(url);
   expect(page).toBeInstanceOf(Response);
   expect(await (page as Response).text()).toContain('¥30.00');
+
+  server.control.rule({ action: { status: 302, headers: { location: `${server.url}/health` } } });
+  await expect(policy?.(url)).rejects.toThrow();
 });

@@ -1,4 +1,5 @@
 import { createServer, type RequestListener, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { afterEach, expect, test } from 'vitest';
 import { createPatientFetch, hangUp } from '../../../../main/cloud/fetchPatiently.ts';
 import { createGate } from '../../../doubles/createGate.ts';
@@ -12,7 +13,7 @@ afterEach(() => {
 async function listen(answer: RequestListener): Promise<string> {
   server = createServer(answer);
   await new Promise<void>((resolve) => server?.listen(0, '127.0.0.1', resolve));
-  return `http://127.0.0.1:${(server.address() as { port: number }).port}`;
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
 test('it sends and reads what the built-in fetch does', async () => {
@@ -83,9 +84,24 @@ test('an answer with a status that HTTP does not know comes from a web filter, a
   await expect(createPatientFetch(10_000)(url)).rejects.toThrow('999');
 });
 
-test('a redirect is handed back, or refused where it must not be', async () => {
-  const url = await listen((_request, response) => response.writeHead(302, { location: '/elsewhere' }).end());
+test('a download is sent on, and its sign-in stays with the host that it is for', async () => {
+  const url = await listen(({ url: path, headers }, response) => {
+    const { port } = server!.address() as AddressInfo;
+    const places: Record<string, string> = {
+      '/moved': '/file',
+      '/away': `http://localhost:${port}/file`,
+      '/circle': '/circle',
+    };
+    const location = places[path ?? ''];
+    if (location) response.writeHead(302, { location }).end();
+    else response.end(`${headers.range} ${headers.authorization}`);
+  });
   const patientFetch = createPatientFetch(10_000);
-  expect((await patientFetch(url)).status).toBe(302);
-  await expect(patientFetch(url, { redirect: 'error' })).rejects.toThrow('redirect');
+  const headers = { Authorization: 'Bearer x', Range: 'bytes=2-' };
+  const read = async (path: string) => (await patientFetch(url + path, { headers })).text();
+  expect(await read('/moved')).toBe('bytes=2- Bearer x');
+  expect(await read('/away')).toBe('bytes=2- undefined');
+  await expect(read('/circle')).rejects.toThrow('redirect');
+  await expect(patientFetch(`${url}/moved`, { redirect: 'error' })).rejects.toThrow('redirect');
+  expect((await patientFetch(`${url}/moved`, { method: 'POST' })).status).toBe(302);
 });
