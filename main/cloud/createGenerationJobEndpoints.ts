@@ -164,7 +164,7 @@ export function createGenerationJobEndpoints(
       sha256: createHash('sha256').update(bytes).digest('hex'),
     });
     const receipt = readAnswer(announcement, presignedUpload, unreadableMessage);
-    if (!(await putPresigned(session.fetchImpl, receipt, createBlob(bytes, mimeType), signal))) {
+    if (!(await putPresigned(session, receipt, createBlob(bytes, mimeType), signal))) {
       throw new ObstacleError('line', '生成输入上传到 COS 失败，请检查网络后重试。');
     }
     transport.assertManagedSessionUnchanged(captured);

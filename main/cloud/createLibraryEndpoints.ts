@@ -121,7 +121,7 @@ export function createLibraryEndpoints(session: BackendSession, timing: Required
       sha256,
     });
     assertSameUser();
-    if (!(await putPresigned(session.fetchImpl, receipt, content))) {
+    if (!(await putPresigned(session, receipt, content))) {
       throw new Error('云端文件上传失败，请检查网络后重试。');
     }
     assertSameUser();

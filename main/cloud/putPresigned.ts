@@ -1,5 +1,5 @@
 import { name, record, text } from '../../shared/node/recordReaders.ts';
-import type { HttpFetch } from './fetchPatiently.ts';
+import type { BackendSession } from './session/BackendSession.ts';
 
 /** Where a file may be put, and what the backend will call it. */
 export interface PresignedUploadReceipt {
@@ -14,14 +14,23 @@ export const presignedUpload = record<PresignedUploadReceipt>(
   { uploadToken: text },
 );
 
-/** Puts a file, typed, into the storage. The address itself is the permission, so no token goes along. */
+/** Of the file, and those that the makers of storages have added. */
+const storageHeader = /^(content-(?!length)|cache-control$|x-(amz|bce|cos|goog|ms|obs|oss|tos)-)/;
+
+/**
+ * Puts a file, typed, into the storage. The address itself is the permission, so no token goes along. A backend that was
+ * taken over could name a device of the seller's own network, which speaks no HTTPS.
+ */
 export async function putPresigned(
-  fetch: HttpFetch,
-  { uploadUrl, headers }: PresignedUploadReceipt,
+  { fetchImpl, baseUrl }: BackendSession,
+  { uploadUrl, headers: named }: PresignedUploadReceipt,
   body: Blob,
   signal?: AbortSignal,
 ): Promise<boolean> {
-  const response = await fetch(uploadUrl, { method: 'PUT', headers, body, signal });
+  const { protocol, origin } = new URL(uploadUrl);
+  if (protocol !== 'https:' && origin !== new URL(baseUrl).origin) return false;
+  const headers = [...new Headers(named)].filter(([header]) => storageHeader.test(header));
+  const response = await fetchImpl(uploadUrl, { method: 'PUT', headers, body, signal });
   const content = await response.arrayBuffer().catch(() => undefined);
   // The sign-in page of a hotel's network answers everything, and stores nothing. A storage may call no content a page.
   const isPage = response.headers.get('content-type')?.startsWith('text/html') && content?.byteLength !== 0;

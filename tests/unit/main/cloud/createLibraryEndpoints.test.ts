@@ -85,6 +85,23 @@ test.each([
   ).toBe(isStored);
 });
 
+test.each([
+  ['http://192.168.1.1/apply', undefined],
+  ['https://storage.example/file', { 'content-type': 'image/png', 'x-amz-acl': 'private' }],
+])('a file goes to the place %s that the backend names with %j', async (uploadUrl, expected) => {
+  const headers = { 'Content-Type': 'image/png', 'x-amz-acl': 'private', Cookie: 'a=b', 'X-Forwarded-For': '::1' };
+  standIn.control.rule({ match: { path: '/api/library/assets/uploads' }, action: { patch: { uploadUrl, headers } } });
+  let sent: unknown;
+  const careful = new BackendClient(standIn.dataDir, standIn.url, async (url, init) => {
+    if (url !== uploadUrl) return line.fetch(url, init);
+    sent = Object.fromEntries(new Headers(init?.headers));
+    return new Response(null, { status: 403 });
+  });
+  careful.currentSession = client.currentSession;
+  await expect(careful.uploadCloudLibraryAsset(filePath, picture)).rejects.toThrow('云端文件上传失败');
+  expect(sent).toEqual(expected);
+});
+
 test('a file that the storage refuses, or that is gone, is not taken for uploaded', async () => {
   standIn.control.rule({ match: { method: 'PUT', path: '/files/*' }, action: { status: 500 } });
   await expect(client.uploadCloudLibraryAsset(filePath, picture)).rejects.toThrow(
