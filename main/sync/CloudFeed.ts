@@ -28,7 +28,6 @@ export class CloudFeed {
   ): Promise<string | undefined> {
     let cursor = from;
     let pageBefore = from;
-    const positions = new Set([cursor]);
     const changes = new Set<string>();
     for (;;) {
       const page = await this.#library.cloud.listCloudLibraryChanges(cursor, limit);
@@ -40,10 +39,8 @@ export class CloudFeed {
       for (const { id, revision } of page.items) changes.add(`${id} ${revision}`);
       pageBefore = cursor;
       cursor = page.nextCursor ?? cursor;
-      // A feed that leads in circles would be read for ever.
-      const isRepeated = positions.has(cursor) && changes.size === countBefore;
-      if (!page.hasMore || isRepeated) return cursor;
-      positions.add(cursor);
+      // A feed that leads in circles, or only promises more, would be read for ever.
+      if (!page.hasMore || changes.size === countBefore) return cursor;
     }
   }
 

@@ -646,6 +646,17 @@ test('a feed with damaged entries, and with more that it never tells, brings wha
   expect(listRequests('GET').filter((path) => path === '/api/library/sync')).toHaveLength(2);
 });
 
+test('a feed that names ever new positions, and no changes there, is left until the next time', async () => {
+  const { service, backendClient } = await openComputer();
+  let asked = 0;
+  vi.spyOn(backendClient, 'listCloudLibraryChanges').mockImplementation(async () => {
+    if (asked > 50) throw new Error('It never ends.');
+    return { items: [], hasMore: true, nextCursor: String((asked += 1)) };
+  });
+  await service.syncNow();
+  expect(asked).toBeLessThan(5);
+});
+
 test('a work comes back everywhere, although the cloud has not said what it had restored', async () => {
   const [studio, laptop] = [await openComputer(), await openComputer()];
   await studio.addJob('job', await studio.addFile('cup.png'));
