@@ -1,5 +1,6 @@
 import { toUserFacingErrorMessage } from '../../shared/toUserFacingErrorMessage.ts';
 import { foreignPage } from './readAnswer.ts';
+import { readText } from './readText.ts';
 import { UnreadableAnswerError } from './managedRequestErrors.ts';
 
 /** The server's message as a sentence for the user. */
@@ -33,6 +34,6 @@ export function readServerMessage(payload: unknown): string {
 
 /** What an answer outside 2xx tells the user; its status takes part in choosing the sentence. */
 export async function describeErrorAnswer(response: Response): Promise<string> {
-  const text = await response.text().catch(() => '');
+  const text = await readText(response).catch(() => '');
   return translateBackendError(`HTTP ${response.status}: ${readServerMessage(safeParseJson(text))}`);
 }

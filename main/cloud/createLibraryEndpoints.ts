@@ -33,7 +33,8 @@ import { presignedUpload, putPresigned } from './putPresigned.ts';
 import { receiveFile } from './receiveFile.ts';
 import type { ImageRetryOptions } from './retryOptions.ts';
 
-const maximumAssetBytes = 512 * 1024 * 1024;
+/** Of a file, and of a page of changes with all that their canvases hold. */
+const maximumBytes = 512 * 1024 * 1024;
 const itemPath = (itemId: string): string => `/api/library/items/${encodeURIComponent(itemId)}`;
 const resultPath = (itemId: string, resultId: string): string =>
   `${itemPath(itemId)}/results/${encodeURIComponent(resultId)}`;
@@ -135,7 +136,7 @@ export function createLibraryEndpoints(session: BackendSession, timing: Required
       send(record<CloudAssetDownloadReceipt>({}), 'GET', endpoint);
     const { url, sizeBytes, sha256, mimeType, originalName } = await askForAddress();
     const size = Number(sizeBytes);
-    if (!Number.isInteger(size) || size < 1 || size > maximumAssetBytes) throw new Error('云端文件大小无效。');
+    if (!Number.isInteger(size) || size < 1 || size > maximumBytes) throw new Error('云端文件大小无效。');
     const response = await session.fetchImpl(url, { method: 'GET' });
     if (!response.ok) throw new Error('云端文件下载失败，请稍后重试。');
     const pieces = receiveFile(response, {
@@ -156,7 +157,7 @@ export function createLibraryEndpoints(session: BackendSession, timing: Required
     endpoint: string,
     body?: unknown,
   ): Promise<Answer> {
-    return readAnswer(await session.request(endpoint, { method, body }), reader);
+    return readAnswer(await session.request(endpoint, { method, body, maximumBytes }), reader);
   }
 
   return {

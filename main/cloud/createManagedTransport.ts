@@ -17,16 +17,19 @@ import {
   ManagedSessionPausedError,
   UnreadableAnswerError,
 } from './managedRequestErrors.ts';
-import { readDeclaredLength, readResponseBytesWithLimit } from './readResponseBytesWithLimit.ts';
+import {
+  createManagedOverflowError,
+  MAX_MANAGED_JSON_RESPONSE_BYTES,
+  readDeclaredLength,
+  readResponseBytesWithLimit,
+} from './readResponseBytesWithLimit.ts';
 import { receiveFile } from './receiveFile.ts';
 import type { ImageRetryOptions } from './retryOptions.ts';
 
-export const MAX_MANAGED_JSON_RESPONSE_BYTES = 2 * 1024 * 1024;
 const maximumErrorBytes = 64 * 1024;
 const maximumArtifactBytes = 512 * 1024 * 1024;
 
 export const unreadableMessage = '云端任务响应格式异常，已停止处理。';
-const createOverflowError = (): Error => new Error('云端响应体超过客户端安全上限，已停止接收。');
 
 class OverdueError extends ManagedNetworkError {
   constructor() {
@@ -100,10 +103,10 @@ export function createManagedTransport(session: BackendSession, timing: Required
     let total = 0;
     try {
       assertArtifactType(answer, context);
-      if (readDeclaredLength(answer) > limit) throw createOverflowError();
+      if (readDeclaredLength(answer) > limit) throw createManagedOverflowError();
       for await (const piece of pieces) {
         total += piece.length;
-        if (total > limit) throw createOverflowError();
+        if (total > limit) throw createManagedOverflowError();
         yield piece;
       }
     } finally {
@@ -232,7 +235,7 @@ function readBody(
   onMove: () => void,
 ): Promise<Uint8Array> {
   const limit = response.ok ? maximumBytes : Math.min(maximumBytes, maximumErrorBytes);
-  return readResponseBytesWithLimit(response, limit, signal, createOverflowError, onMove);
+  return readResponseBytesWithLimit(response, limit, signal, undefined, onMove);
 }
 
 function readArtifactLimits(context: ManagedArtifactContext): { limit: number; size: number } {

@@ -1,4 +1,5 @@
 import { name, record, text } from '../../shared/node/recordReaders.ts';
+import { readText } from './readText.ts';
 import type { BackendSession } from './session/BackendSession.ts';
 
 /** Where a file may be put, and what the backend will call it. */
@@ -31,8 +32,8 @@ export async function putPresigned(
   if (protocol !== 'https:' && origin !== new URL(baseUrl).origin) return false;
   const headers = [...new Headers(named)].filter(([header]) => storageHeader.test(header));
   const response = await fetchImpl(uploadUrl, { method: 'PUT', headers, body, signal });
-  const content = await response.arrayBuffer().catch(() => undefined);
+  const content = await readText(response).catch(() => undefined);
   // The sign-in page of a hotel's network answers everything, and stores nothing. A storage may call no content a page.
-  const isPage = response.headers.get('content-type')?.startsWith('text/html') && content?.byteLength !== 0;
+  const isPage = response.headers.get('content-type')?.startsWith('text/html') && content !== '';
   return response.ok && !isPage;
 }

@@ -1,14 +1,19 @@
 import { joinPieces, limitPieces } from './joinPieces.ts';
 
+/** For every answer that is a record. */
+export const MAX_MANAGED_JSON_RESPONSE_BYTES = 2 * 1024 * 1024;
+
+export const createManagedOverflowError = (): Error => new Error('云端响应体超过客户端安全上限，已停止接收。');
+
 /**
  * Reads a whole body without ever holding more than the limit. `createOverflowError` names what went over it; `onPiece`
  * hears whenever something has arrived.
  */
 export async function readResponseBytesWithLimit(
   response: Response,
-  maximumBytes: number,
-  signal: AbortSignal | undefined,
-  createOverflowError: () => Error,
+  maximumBytes = MAX_MANAGED_JSON_RESPONSE_BYTES,
+  signal?: AbortSignal,
+  createOverflowError = createManagedOverflowError,
   onPiece?: () => void,
 ): Promise<Uint8Array> {
   const declared = readDeclaredLength(response);

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { copyFile, mkdir, readdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { limitPieces } from '../cloud/joinPieces.ts';
 import { fileExists } from '../../shared/node/fileExists.ts';
 import { hashFileIfPresent } from '../../shared/node/hashFileIfPresent.ts';
 import { isInsideFolder } from '../../shared/node/isInsideFolder.ts';
@@ -98,10 +99,13 @@ export class FileUpdateClient extends EventEmitter implements UpdateClient {
     };
   }
 
-  async #download({ path, sha256 }: ReleaseFile, target: string, report: (byteCount: number) => void): Promise<void> {
+  async #download(file: ReleaseFile, target: string, report: (byteCount: number) => void): Promise<void> {
+    const { path, size, sha256 } = file;
     const { body } = await fetchFromFeed(this.#options.feed.url, `files/${sha256}`);
-    await writeFileAtomically(target, countChunks(body as unknown as AsyncIterable<Uint8Array>, report));
-    if ((await hashFileIfPresent(target)) !== sha256) throw new Error(`${path} did not arrive as it was released.`);
+    const createDamageError = (): Error => new Error(`${path} did not arrive as it was released.`);
+    const chunks = limitPieces(body as unknown as AsyncIterable<Uint8Array>, size, createDamageError);
+    await writeFileAtomically(target, countChunks(chunks, report));
+    if ((await hashFileIfPresent(target)) !== sha256) throw createDamageError();
   }
 }
 

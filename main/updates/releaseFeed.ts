@@ -2,6 +2,7 @@ import { verify } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fetchPatiently } from '../cloud/fetchPatiently.ts';
+import { readResponseBytesWithLimit } from '../cloud/readResponseBytesWithLimit.ts';
 import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
 
 /** Where releases are published, and the key that proves them to be the vendor's. */
@@ -36,8 +37,7 @@ export async function findReleaseFeed(): Promise<ReleaseFeed | undefined> {
 export async function readNewestRelease({ url, publicKey }: ReleaseFeed): Promise<Release> {
   const [release, signature] = await Promise.all(
     ['release.json', 'release.json.sig'].map(async (name) => {
-      const response = await fetchFromFeed(url, name);
-      return Buffer.from(await response.arrayBuffer());
+      return Buffer.from(await readResponseBytesWithLimit(await fetchFromFeed(url, name)));
     }),
   );
   if (!verify(null, release!, publicKey, signature!)) throw new Error('The release is not signed by the vendor.');

@@ -4,6 +4,7 @@ import { withTimeLimit } from '../../../shared/withTimeLimit.ts';
 import { record } from '../../../shared/node/recordReaders.ts';
 import { parseJsonAnswer } from '../backendAnswers.ts';
 import { BackendNetworkError } from '../backendErrors.ts';
+import { readText } from '../readText.ts';
 import type { BackendSession } from './BackendSession.ts';
 import type { RememberedAccountsFile } from './RememberedAccountsFile.ts';
 import { sessionProfile } from './StoredBackendSession.ts';
@@ -70,7 +71,7 @@ export class AccountNameChange {
     });
     check();
     if (!response.ok) throw await session.responseError(response);
-    const answer = parseJsonAnswer(await response.text().catch(failOnLine));
+    const answer = parseJsonAnswer(await readText(response).catch(failOnLine));
     const saved = record<{ session: SessionSummary }>({ session: sessionProfile })(answer)?.session;
     const { userId, accountId } = check();
     const isSameAccount = saved?.userId === userId && saved.accountId === accountId;

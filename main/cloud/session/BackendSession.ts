@@ -11,6 +11,7 @@ import {
   translateBackendError,
 } from '../backendAnswers.ts';
 import { BackendNetworkError, unreachableMessage } from '../backendErrors.ts';
+import { readText } from '../readText.ts';
 import { CloudClock } from './CloudClock.ts';
 import {
   type BackendSessionStore,
@@ -35,6 +36,8 @@ export interface BackendRequestOptions {
   body?: unknown;
   headers?: Record<string, string>;
   skipAuth?: boolean;
+  /** For answers that may be larger than a record. */
+  maximumBytes?: number;
 }
 
 export interface BackendSessionOptions {
@@ -115,13 +118,13 @@ export class BackendSession {
    * back may be anything: `readAnswer` tells whether it is an answer.
    */
   async request(endpoint: string, options: BackendRequestOptions = {}): Promise<unknown> {
-    const { method, body, headers, skipAuth } = options;
+    const { method, body, headers, skipAuth, maximumBytes } = options;
     const init =
       body === undefined
         ? { method, headers }
         : { method, headers: { ...headers, 'Content-Type': 'application/json' }, body: JSON.stringify(body) };
     const response = skipAuth ? await this.#send(endpoint, init) : await this.#sendSignedIn(endpoint, init);
-    const text = await response.text().catch((cause: unknown) => {
+    const text = await readText(response, maximumBytes).catch((cause: unknown) => {
       throw new ObstacleError('line', unreachableMessage, { cause });
     });
     const payload = text ? safeParseJson(text) : {};
@@ -278,7 +281,7 @@ export class BackendSession {
     // By a clock that is hours ahead each new token has expired: every request would take the others' token away.
     this.clock.readTime(response);
     const renewed = normalizeAuthResponse(
-      parseJsonAnswer(await response.text().catch(failRefresh)),
+      parseJsonAnswer(await readText(response).catch(failRefresh)),
       true,
       this.clock.now(),
     );

@@ -55,6 +55,19 @@ class SlowSessionStore extends MemoryBackendSessionStore {
   }
 }
 
+test('an answer without an end is left after 2 MB', async () => {
+  const { client, line } = await signUp();
+  let sent = 0;
+  const pull = (body: ReadableStreamDefaultController) => {
+    sent += 65_536;
+    if (sent > 5_000_000) throw new Error('It never ends.');
+    body.enqueue(Buffer.alloc(65_536, ' '));
+  };
+  line.meddle(async () => new Response(new ReadableStream({ pull })));
+  await expect(client.getWallet()).rejects.toThrow('无法连接云端账本服务');
+  expect(sent).toBeLessThan(2_500_000);
+});
+
 test('a full disk keeps nobody out, who may free some of it', async () => {
   const { connect, userId } = await signUp();
   const full = Object.assign(new Error('no space left'), { code: 'ENOSPC' });

@@ -121,6 +121,17 @@ test('nothing is taken that the vendor has not signed', async () => {
   expect(await updates.downloadUpdate()).toMatchObject({ phase: 'error' });
 });
 
+test('a file that goes on behind its end is not written for ever', async () => {
+  const updates = openUpdates();
+  await updates.checkForUpdates();
+  server.removeAllListeners('request');
+  server.on('request', (_request, response) => {
+    const timer = setInterval(() => response.write(Buffer.alloc(100_000)), 1);
+    response.on('close', () => clearInterval(timer));
+  });
+  expect(await updates.downloadUpdate()).toMatchObject({ phase: 'error' });
+});
+
 test('a version that cannot be put in place leaves the installed one whole', async () => {
   const updates = openUpdates();
   await updates.checkForUpdates();
