@@ -41,13 +41,14 @@ export async function prepareCloudImage(
     return { bytes, mimeType, fileName: basename(path), optimized: false };
   }
   const isJpeg = mimeType === 'image/jpeg';
-  const encode = (size: ImageDimensions): Promise<Buffer> =>
-    isJpeg
-      ? encodeJpegWithin(maximumBytes, bytes, size)
-      : decodeImage(bytes)
-          .resize({ ...size, fit: 'fill' })
-          .png()
-          .toBuffer();
+  const encode = async (size: ImageDimensions): Promise<Buffer> => {
+    if (isJpeg) return encodeJpegWithin(maximumBytes, bytes, size);
+    const picture = await decodeImage(bytes);
+    return picture
+      .resize({ ...size, fit: 'fill' })
+      .png()
+      .toBuffer();
+  };
 
   let size = original;
   if (longEdge > maximumDimension) size = scale(original, maximumDimension / longEdge, Math.round);

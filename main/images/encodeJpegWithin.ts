@@ -9,13 +9,13 @@ export async function encodeJpegWithin(
   bytes: Uint8Array,
   size?: ImageDimensions,
 ): Promise<Buffer> {
-  const picture = decodeImage(bytes).flatten({ background: 'white' });
+  const picture = (await decodeImage(bytes)).flatten({ background: 'white' });
   const pixels = await (size ? picture.resize({ ...size, fit: 'fill' }) : picture)
     .png({ compressionLevel: 0 })
     .toBuffer();
   let encoded = Buffer.alloc(0);
   for (const quality of qualities) {
-    encoded = await decodeImage(pixels).jpeg({ quality }).toBuffer();
+    encoded = await (await decodeImage(pixels)).jpeg({ quality }).toBuffer();
     if (encoded.length <= maximumBytes) break;
   }
   return encoded;

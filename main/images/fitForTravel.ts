@@ -13,7 +13,7 @@ export async function fitForTravel<Picture extends Omit<ManagedCanvasImageReques
   maximumBytes = MAX_LOCAL_CANVAS_IMAGE_BYTES,
 ): Promise<Picture> {
   if (picture.bytes.length <= maximumBytes) return picture;
-  const pixels = decodeImage(picture.bytes);
+  const pixels = await decodeImage(picture.bytes);
   const fitted = { ...picture, mimeType: 'image/webp', extension: 'webp' };
   // More effort takes ten times as long, and saves a hundredth.
   fitted.bytes = await pixels.clone().webp({ lossless: true, effort: 0 }).toBuffer();

@@ -1,11 +1,13 @@
 import { detectImageMimeType, MAX_GENERATION_IMAGE_BYTES } from '../../shared/imageFileValidation.ts';
+import { hasTooManyScans } from '../../shared/node/hasTooManyScans.ts';
 import { HttpError } from './HttpError.ts';
 
 /** The bytes of a picture that came in a form. */
 export async function readPicture(file: File): Promise<Buffer> {
   checkPicture(file.type, file.size);
   const bytes = Buffer.from(await file.arrayBuffer());
-  if (detectImageMimeType(bytes) !== file.type) throw new HttpError(415, '图片内容与格式不符，请重新导出后重试。');
+  const isSound = detectImageMimeType(bytes) === file.type && !hasTooManyScans(bytes);
+  if (!isSound) throw new HttpError(415, '图片内容与格式不符，请重新导出后重试。');
   return bytes;
 }
 

@@ -1,6 +1,8 @@
 import { detectImageMimeType } from '../../shared/imageFileValidation.ts';
+import { hasTooManyScans } from '../../shared/node/hasTooManyScans.ts';
 import type { Renderers } from '../render/contract.ts';
 import { randomFrom } from '../render/randomFrom.ts';
+import { Refusal } from '../render/Refusal.ts';
 import type { Assets } from '../storage/Assets.ts';
 import type { FileStore } from '../storage/FileStore.ts';
 import type { ImageOrder } from './imageOrder.ts';
@@ -16,7 +18,9 @@ export function createJobDrawing(jobs: Jobs, assets: Assets, files: FileStore, r
     const inputs = await Promise.all(
       job.inputIds.map(async (id) => {
         const { role, file } = assets.get(job.userId, id);
-        return { role, bytes: await files.read(file) };
+        const bytes = await files.read(file);
+        if (hasTooManyScans(bytes)) throw new Refusal('图片格式异常，请重新导出后重试。');
+        return { role, bytes };
       }),
     );
     const [source, mask] = ['source', 'mask'].map((role) => inputs.find((input) => input.role === role)?.bytes);

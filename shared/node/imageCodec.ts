@@ -1,5 +1,7 @@
+import { readFile } from 'node:fs/promises';
 import { toNamespacedPath } from 'node:path';
 import sharp, { type Sharp } from 'sharp';
+import { hasTooManyScans } from './hasTooManyScans.ts';
 
 // Files that were read must stay deletable and replaceable on every system.
 sharp.cache(false);
@@ -19,8 +21,10 @@ const locate = (source: string | Uint8Array) => (typeof source === 'string' ? to
  * The one way to decode pictures in the main process: upright by their EXIF orientation, broken files refused.
  * Sizes, previews and exports agree because all of them start here.
  */
-export function decodeImage(source: string | Uint8Array): Sharp {
-  return sharp(locate(source), { failOn: 'error', limitInputPixels }).autoOrient();
+export async function decodeImage(source: string | Uint8Array): Promise<Sharp> {
+  const bytes = typeof source === 'string' ? await readFile(source) : source;
+  if (hasTooManyScans(bytes)) throw new Error('The picture has too many scans.');
+  return sharp(bytes, { failOn: 'error', limitInputPixels }).autoOrient();
 }
 
 /** The upright size of a picture, read from its header. */
@@ -31,7 +35,8 @@ export async function readImageSize(source: string | Uint8Array): Promise<{ widt
 
 /** The same, but fails for a picture that is cut off or damaged anywhere. */
 export async function readWholeImageSize(source: string | Uint8Array): Promise<{ width: number; height: number }> {
-  await decodeImage(source).resize(1, 1, { fit: 'fill' }).raw().toBuffer();
+  const picture = await decodeImage(source);
+  await picture.resize(1, 1, { fit: 'fill' }).raw().toBuffer();
   return readImageSize(source);
 }
 
@@ -39,7 +44,8 @@ const fitWidth = (width: number) => ({ width, height: longestSide, fit: 'inside'
 
 /** A scaled PNG copy for display, `width` pixels wide unless it would be too high. */
 export async function createPreviewDataUrl(source: string | Uint8Array, width = 720): Promise<string> {
-  const png = await decodeImage(source).resize(fitWidth(width)).png().toBuffer();
+  const picture = await decodeImage(source);
+  const png = await picture.resize(fitWidth(width)).png().toBuffer();
   return `data:image/png;base64,${png.toString('base64')}`;
 }
 
@@ -47,7 +53,8 @@ export async function createPreviewDataUrl(source: string | Uint8Array, width = 
 export async function createSmallCopy(source: Uint8Array, width: number): Promise<Uint8Array | null> {
   const { autoOrient, format, pages = 1 } = await sharp(source, { limitInputPixels }).metadata();
   if (autoOrient.width <= width || pages > 1 || format === 'svg') return null;
-  return decodeImage(source).resize(fitWidth(width)).webp({ quality: 85, effort: 2 }).toBuffer();
+  const picture = await decodeImage(source);
+  return picture.resize(fitWidth(width)).webp({ quality: 85, effort: 2 }).toBuffer();
 }
 
 /**
@@ -57,5 +64,5 @@ export async function createSmallCopy(source: Uint8Array, width: number): Promis
 export async function createScreenCopy(source: string | Uint8Array): Promise<Uint8Array | null> {
   const { space } = await sharp(locate(source), { limitInputPixels }).metadata();
   if (space !== 'cmyk') return null;
-  return decodeImage(source).jpeg({ quality: 97, chromaSubsampling: '4:4:4' }).toBuffer();
+  return (await decodeImage(source)).jpeg({ quality: 97, chromaSubsampling: '4:4:4' }).toBuffer();
 }

@@ -4,6 +4,7 @@ import { basename, extname, join, resolve } from 'node:path';
 import { MAX_GENERATION_IMAGE_BYTES } from '../../../shared/imageFileValidation.ts';
 import { withoutImportTime } from '../../../shared/withoutImportTime.ts';
 import { fileExists } from '../../../shared/node/fileExists.ts';
+import { hasTooManyScans } from '../../../shared/node/hasTooManyScans.ts';
 import type { Clock } from '../../../shared/node/systemClock.ts';
 import { writeFileAtomically } from '../../../shared/node/writeFileAtomically.ts';
 
@@ -31,6 +32,7 @@ export async function stageQueueImage(
   const size = await waitForStableFile(originalPath, delay);
   if (size < 1 || size > MAX_GENERATION_IMAGE_BYTES) throw new Error('图片大小必须在 20MB 以内。');
   const bytes = await readFile(originalPath);
+  if (hasTooManyScans(bytes)) throw new Error('图片格式异常，请重新导出后重试。');
   const contentHash = createHash('sha256').update(bytes).digest('hex');
   const sourcePath = join(folder, contentHash + extension.replace('.jpeg', '.jpg'));
   if (!(await fileExists(sourcePath))) await writeFileAtomically(sourcePath, bytes);

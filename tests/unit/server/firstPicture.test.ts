@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { get } from 'node:http';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { addEmptyScans } from '../../doubles/addEmptyScans.ts';
 import { request, type StandIn, startStandIn } from '../../doubles/startStandIn.ts';
 
 let standIn: StandIn;
@@ -63,6 +64,34 @@ test('a newcomer signs up, uploads a photo and downloads the pictures made of it
 
   const stranger = await standIn.signUp('stranger');
   expect((await stranger.send('GET', `/api/generation/image-jobs/${job.id}`)).status).toBe(404);
+});
+
+test('a photo with thousands of empty scans is neither drawn from nor paid for', async () => {
+  const { send } = await standIn.signUp('patient');
+  const bytes = addEmptyScans(photo, 5000);
+  const details = { role: 'source', originalName: 'a.jpg', mimeType: 'image/jpeg', sizeBytes: bytes.length };
+  const sha256 = createHash('sha256').update(bytes).digest('hex');
+  const { body: receipt } = await send('POST', '/api/generation/input-assets/uploads', { ...details, sha256 });
+  await fetch(receipt.uploadUrl, { method: 'PUT', body: new Uint8Array(bytes) });
+  const { assetId, uploadToken } = receipt;
+  await send('POST', `/api/generation/input-assets/${assetId}/complete`, { uploadToken });
+  const order = {
+    modelId: 'gpt-image-2',
+    capability: 'image_to_image_batch',
+    quality: 'standard',
+    aspectRatio: '1:1',
+    exportFormat: 'jpg',
+    outputCount: 1,
+    presetPrompts: [{ presetId: 'scene', prompt: '木桌' }],
+  };
+  const images = '/api/generation/image-jobs';
+  const sent = await send('POST', images, { request: order, inputAssetIds: [assetId] }, { 'idempotency-key': 'sent' });
+  expect(sent.body).toMatchObject({ status: 'failed', chargedPoints: 0 });
+
+  const form = new FormData();
+  form.set('request', JSON.stringify(order));
+  form.set('source', new File([new Uint8Array(bytes)], 'a.jpg', { type: 'image/jpeg' }));
+  expect((await send('POST', images, form, { 'idempotency-key': 'brought' })).status).toBe(415);
 });
 
 test.each([

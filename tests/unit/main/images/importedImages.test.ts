@@ -3,12 +3,14 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { stageQueueImage } from '../../../../main/canvas/assets/stageQueueImage.ts';
 import { ImageService } from '../../../../main/images/ImageService.ts';
 import { RatioAdaptationService } from '../../../../main/ratio-adaptation/RatioAdaptationService.ts';
 import { createLocalMediaResponse } from '../../../../main/window/createLocalMediaResponse.ts';
 import { readLocalCanvasImage } from '../../../../main/images/readLocalCanvasImage.ts';
 import { getErrorMessage } from '../../../../shared/node/getErrorMessage.ts';
 import { withoutImportTime } from '../../../../shared/withoutImportTime.ts';
+import { addEmptyScans } from '../../../doubles/addEmptyScans.ts';
 
 let folder: string;
 let userData: string;
@@ -59,6 +61,13 @@ test('a spoilt picture leaves nothing behind', async () => {
   const picture = await draw(300, 200).png().toBuffer();
   await writeFile(path, picture.subarray(0, picture.length / 2));
   await expect(new ImageService(userData).importImage(path)).rejects.toThrow('无法读取所选图片');
+});
+
+test('a photo with thousands of empty scans is refused, instead of keeping the app busy for hours', async () => {
+  const path = join(folder, 'scans.jpg');
+  await writeFile(path, addEmptyScans(await draw(3000, 3000).jpeg({ progressive: true }).toBuffer(), 20_000));
+  await expect(new ImageService(userData).importImage(path)).rejects.toThrow('无法读取所选图片');
+  await expect(stageQueueImage(userData, path, undefined)).rejects.toThrow('图片格式异常');
 });
 
 test('neither a strip of one pixel nor a picture that claims a thousand million of them keeps the app busy', async () => {
