@@ -63,7 +63,7 @@ export class LibraryFile implements LibraryStore {
       });
       const database = openDatabase(image);
       assertUsable(database);
-      if (image) database.repeat(await this.#changeLog.read(image));
+      if (image?.length) database.repeat(await this.#changeLog.read(image));
       return database;
     } catch (cause) {
       throw new Error(

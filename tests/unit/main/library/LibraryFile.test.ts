@@ -33,6 +33,14 @@ test('a first start creates the whole schema in a file of its own', async () => 
   expect(stored.rows('PRAGMA table_info(canvas_projects)').at(-1)?.name).toBe('cloud_extensions_json');
 });
 
+test('an empty file, which a power cut can leave, is as good as none', async () => {
+  const folder = await createTestFolder();
+  await writeFile(join(folder, 'lensmora.sqlite'), '');
+  const database = await openLibrary(folder);
+  expect((await stat(database.dbPath)).size).toBeGreaterThan(0);
+  expect(database.listJobs('ann')).toEqual([]);
+});
+
 test('files of earlier versions get what they lack and keep what they hold', async () => {
   const folder = await createTestFolder();
   const job = JSON.stringify({ ...createImageJob('old'), userId: undefined });
