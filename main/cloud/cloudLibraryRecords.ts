@@ -24,8 +24,6 @@ export interface CloudLibraryItem {
   title: string;
   mediaType: string;
   payload: unknown;
-  /** Of a canvas: the states that led to it. */
-  past?: string[];
   assets: CloudLibraryAsset[];
   /** Present while the item lies in the cloud's recycle bin. */
   deletedAt?: string;

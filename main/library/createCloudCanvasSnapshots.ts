@@ -1,4 +1,3 @@
-import { LOCAL_ONLY_PREFIX } from '../../shared/localOnlyPaths.ts';
 import type { CanvasProject, CanvasProjectVersion } from '../../shared/records/canvas.ts';
 import type {
   CanvasQueueItem,
@@ -40,8 +39,9 @@ export interface CloudCanvasSnapshot {
   aiTasks?: unknown[];
 }
 
-/** So many travel whether or not a product still shows them. Earlier versions know no others. */
-export const newestRuns = 100;
+const mostRuns = 100_000;
+/** Of the 64 MiB that the cloud takes of an item, the canvas itself needs some. */
+const mostRunBytes = 32 * 1024 ** 2;
 const listTables = { versions: 'canvas_project_versions', queue: 'canvas_queue_items' };
 
 export interface CanvasTakeover {
@@ -67,22 +67,25 @@ export function createCloudCanvasSnapshots(store: LibraryStore) {
     });
   }
 
-  /** The newest, and behind them those that older products show. */
-  function listTravellingRuns(userId: string, projectId: string, queue: CanvasQueueItem[]): CanvasWorkflowRun[] {
-    const newest = workflows.listCanvasWorkflowRuns(userId, projectId, newestRuns);
-    const known = new Set(newest.map(({ id }) => id));
-    const others = queue.flatMap(({ activeRunId = '' }) => {
-      const run = known.has(activeRunId) ? null : workflows.getCanvasWorkflowRun(userId, activeRunId);
-      return run?.projectId === projectId ? run : [];
-    });
-    return [...newest, ...others.toSorted((a, b) => (a.createdAt > b.createdAt ? -1 : 1))];
+  /** With their steps, and the newest first. Those for which the cloud has no room stay where they are. */
+  function listTravellingRuns(userId: string, projectId: string): Pick<CloudCanvasSnapshot, 'runs' | 'steps'> {
+    const runs: CanvasWorkflowRun[] = [];
+    const steps: CanvasRunStep[] = [];
+    let size = 0;
+    for (const run of workflows.listCanvasWorkflowRuns(userId, projectId, mostRuns)) {
+      const made = workflows.listCanvasRunSteps(run.id);
+      size += Buffer.byteLength(JSON.stringify([run, made]));
+      if (size > mostRunBytes) break;
+      runs.push(run);
+      steps.push(...made);
+    }
+    return { runs, steps };
   }
 
   function getCloudSyncCanvasSnapshot(userId: string, projectId: string): CloudCanvasSnapshot | null {
     const project = projects.getCanvasProject(userId, projectId);
     if (!project) return null;
     const queue = workflows.listCanvasQueue(userId, projectId);
-    const runs = listTravellingRuns(userId, projectId, queue);
     const { versionsPresent, versionIds, aiTasks } = extensions.getCloudCanvasExtensions(userId, projectId);
     const listed = listSynchronizedVersions(userId, projectId, versionIds);
     const isNew = syncRecords.getCloudSyncEntity(userId, 'canvas_project', projectId) === null;
@@ -90,8 +93,7 @@ export function createCloudCanvasSnapshots(store: LibraryStore) {
     return withoutAbsentFields({
       project,
       queue,
-      runs,
-      steps: runs.flatMap(({ id }) => workflows.listCanvasRunSteps(id)),
+      ...listTravellingRuns(userId, projectId),
       confirmed: confirmed.length > 0 ? confirmed : undefined,
       versions: versionsPresent || (isNew && listed.length > 0) ? listed : undefined,
       aiTasks,
@@ -215,28 +217,6 @@ export function createCloudCanvasSnapshots(store: LibraryStore) {
         .listCanvasProjects(userId)
         .filter(({ id, createdAt }) => createdAt >= startedAt || linked.has(id))
         .flatMap(({ id }) => getCloudSyncCanvasSnapshot(userId, id) ?? []);
-    },
-
-    /**
-     * Names the pictures of products that came before the works that they are. `findWork` knows them by what stands there
-     * for them. Answers which canvases it has changed.
-     */
-    async nameArrivedWorks(userId: string, findWork: (placeholder: string) => string | undefined): Promise<string[]> {
-      const changed = new Set<string>();
-      const rows = store.rows(
-        `SELECT step.*, run.project_id FROM canvas_run_steps AS step JOIN canvas_workflow_runs AS run ON run.id = run_id
-         WHERE user_id = ? AND instr(output_paths_json, ?)`,
-        [userId, LOCAL_ONLY_PREFIX],
-      );
-      for (const row of rows) {
-        const step = mapCanvasRunStepRow(row);
-        const outputPaths = step.outputPaths.map((path) => findWork(path) ?? path);
-        if (outputPaths.join() === step.outputPaths.join()) continue;
-        writeCanvasRunStep(store, { ...step, outputPaths });
-        changed.add(String(row.project_id));
-      }
-      await store.persist();
-      return [...changed];
     },
 
     /** After an upload: this computer holds all that the cloud item does. */

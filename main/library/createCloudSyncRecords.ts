@@ -15,13 +15,7 @@ export interface CloudSyncState {
   cacheLimitBytes: number;
 }
 
-export interface CloudSyncLink extends Pick<
-  CloudSyncEntity,
-  'kind' | 'localId' | 'revision' | 'contentHash' | 'status'
-> {
-  /** Whether `getAgreedParts` knows more than the hash. */
-  hasAgreedParts: boolean;
-}
+export type CloudSyncLink = Pick<CloudSyncEntity, 'kind' | 'localId' | 'revision' | 'contentHash' | 'status'>;
 
 /** A key with null clears the value. */
 export interface CloudSyncStateChanges {
@@ -95,18 +89,15 @@ export function createCloudSyncRecords(store: LibraryStore) {
     /** As the entities, but only what tells whether a record has changed: there can be many thousands. */
     listCloudSyncLinks: (userId: string): CloudSyncLink[] =>
       store
-        .rows(
-          `SELECT kind, local_id, revision, content_hash, sync_status, agreed_hash = content_hash AS is_explained
-           FROM cloud_sync_entities WHERE user_id = ?`,
-          [userId],
-        )
+        .rows('SELECT kind, local_id, revision, content_hash, sync_status FROM cloud_sync_entities WHERE user_id = ?', [
+          userId,
+        ])
         .map((row) => ({
           kind: row.kind as CloudSyncKind,
           localId: String(row.local_id),
           revision: Number(row.revision),
           contentHash: String(row.content_hash),
           status: String(row.sync_status),
-          hasAgreedParts: row.is_explained === 1,
         })),
 
     /** What the record was when both sides last agreed. Undefined when nobody knows it any more. */
@@ -119,18 +110,8 @@ export function createCloudSyncRecords(store: LibraryStore) {
       return row && (JSON.parse(String(row.agreed_parts_json)) as unknown);
     },
 
-    /** What both sides had agreed on before the cloud went back to an older state, as with a backup. */
-    getLostState(userId: string, kind: CloudSyncKind, localId: string): object | undefined {
-      const [row] = store.rows(
-        `SELECT lost_state_json FROM cloud_sync_entities
-         WHERE user_id = ? AND kind = ? AND local_id = ? AND lost_state_json IS NOT NULL`,
-        [userId, kind, localId],
-      );
-      return row && (JSON.parse(String(row.lost_state_json)) as object);
-    },
-
     /** `agreedParts` is what the content hash stands for. Without them the known ones hold as long as the hash does. */
-    async upsertCloudSyncEntity(entity: CloudSyncEntity, agreedParts?: object, lostState?: object): Promise<void> {
+    async upsertCloudSyncEntity(entity: CloudSyncEntity, agreedParts?: object): Promise<void> {
       const row = {
         user_id: entity.userId,
         kind: entity.kind,
@@ -144,7 +125,6 @@ export function createCloudSyncRecords(store: LibraryStore) {
         last_cloud_updated_at: entity.lastCloudUpdatedAt,
         error: entity.error,
         ...(agreedParts && { agreed_hash: entity.contentHash, agreed_parts_json: JSON.stringify(agreedParts) }),
-        ...((agreedParts || lostState) && { lost_state_json: lostState && JSON.stringify(lostState) }),
       };
       upsertRow(store, 'cloud_sync_entities', row, { key: ['user_id', 'kind', 'local_id'] });
       await store.persist();

@@ -225,7 +225,6 @@ export const laterColumns: [table: string, column: string, declaration: string][
   ['cloud_sync_entities', 'asset_refs_json', "TEXT NOT NULL DEFAULT '[]'"],
   ['cloud_sync_entities', 'agreed_hash', 'TEXT'],
   ['cloud_sync_entities', 'agreed_parts_json', 'TEXT'],
-  ['cloud_sync_entities', 'lost_state_json', 'TEXT'],
 ];
 
 /** The key under which a job was ordered, as an index can hold it: a damaged record has none. */

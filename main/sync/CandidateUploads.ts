@@ -1,11 +1,9 @@
 import type { CloudAssetRef, CloudSyncEntity } from '../../shared/records/library.ts';
 import type { CloudLibraryItem, CloudLibraryItemInput, CloudLibraryPutResult } from '../cloud/cloudLibraryRecords.ts';
-import { packPast } from './canvasPast.ts';
 import type { PreparedCandidate } from './CloudSyncCandidates.ts';
 import type { CloudSyncFile } from './LocalFiles.ts';
 import type { ReceivedItems } from './ReceivedItems.ts';
 import type { SyncedLibrary } from './SyncedLibrary.ts';
-import { packRuns } from './travellingRuns.ts';
 
 /** Brings records with their files to the cloud. */
 export class CandidateUploads {
@@ -18,17 +16,13 @@ export class CandidateUploads {
   }
 
   /** Puts the record in the place of what both sides last agreed on. When that has changed, the backend makes a copy. */
-  async putCandidate(
-    candidate: PreparedCandidate,
-    link: CloudSyncEntity | null,
-    past?: string[],
-  ): Promise<CloudLibraryPutResult> {
+  async putCandidate(candidate: PreparedCandidate, link: CloudSyncEntity | null): Promise<CloudLibraryPutResult> {
     const library = this.#library;
     const { kind, localId, parts } = candidate;
     const revision = link?.revision ?? 0;
     const assetIds = await this.#uploadFiles(candidate, link?.assetRefs ?? [], null);
     await library.noteSentState(kind, localId, { parts, isDeleted: link?.status === 'deleted' });
-    const input = createInput(candidate, assetIds, revision, past);
+    const input = createInput(candidate, assetIds, revision);
     return library.cloud.putCloudLibraryItem(link?.cloudItemId ?? localId, input);
   }
 
@@ -59,8 +53,7 @@ function createInput(
   { kind, title, mediaType, localId, canonicalPayload }: PreparedCandidate,
   assetIds: string[],
   expectedRevision: number,
-  past?: string[],
 ): CloudLibraryItemInput {
-  const payload = kind === 'canvas_project' ? packPast(packRuns(canonicalPayload), past) : canonicalPayload;
-  return { kind, title, mediaType, sourceEntityId: localId, expectedRevision, payload, assetIds };
+  const item = { kind, title, mediaType, sourceEntityId: localId };
+  return { ...item, expectedRevision, payload: canonicalPayload, assetIds };
 }

@@ -4,11 +4,9 @@ import type { AppDatabase } from '../library/AppDatabase.ts';
 import type { CloudLibraryAsset } from '../cloud/cloudLibraryRecords.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
 import { type CloudCacheCleanupResult, type CloudCacheStatus, CloudFileCache } from './CloudFileCache.ts';
-import type { Landmarks } from './CloudHistory.ts';
 import { CloudSyncCandidates } from './CloudSyncCandidates.ts';
 import { CloudSyncRun, type CloudSyncRunDependencies, type SyncMemory } from './CloudSyncRun.ts';
 import { entityKey } from './cloudPayloads.ts';
-import { JournaledMap } from './JournaledMap.ts';
 import { LocalFiles } from './LocalFiles.ts';
 import { RecordTurns } from './RecordTurns.ts';
 import { SyncStates } from './SyncStates.ts';
@@ -37,7 +35,6 @@ export class CloudLibrarySyncService {
   readonly #localFiles: LocalFiles;
   readonly #candidates: CloudSyncCandidates;
   readonly #states: SyncStates;
-  readonly #landmarks: Landmarks;
   readonly #onReceived: CloudSyncRunDependencies['onReceived'];
   readonly #turns = new RecordTurns();
   /** By users. */
@@ -59,7 +56,6 @@ export class CloudLibrarySyncService {
     this.#localFiles = new LocalFiles(userDataPath);
     this.#cache = new CloudFileCache(userDataPath, database, backendClient, this.#localFiles);
     this.#states = new SyncStates(join(userDataPath, 'sync-states.jsonl'));
-    this.#landmarks = new JournaledMap(join(userDataPath, 'cloud-landmarks.jsonl'));
     this.#candidates = new CloudSyncCandidates(database, this.#localFiles);
   }
 
@@ -184,7 +180,6 @@ export class CloudLibrarySyncService {
       cache: this,
       candidates: this.#candidates,
       states: this.#states,
-      landmarks: this.#landmarks,
       turns: this.#turns,
       memory,
       onReceived: this.#onReceived,

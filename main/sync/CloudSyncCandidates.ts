@@ -17,7 +17,6 @@ import {
   isPlaceholder,
   maskTrashedResultPaths,
   toLocalOnlyPlaceholder,
-  WORK_PREFIX,
 } from './filePlaceholders.ts';
 import { GalleryPlaces } from './GalleryPlaces.ts';
 import { hashJson } from './hashJson.ts';
@@ -26,7 +25,6 @@ import { describeParts, type RecordParts } from './recordParts.ts';
 import type { CloudSyncFile, LocalFiles } from './LocalFiles.ts';
 import { isRemembered, PreparedRecords } from './PreparedRecords.ts';
 import { listFileUses, SharedFiles } from './SharedFiles.ts';
-import { listEarlierSteps } from './travellingRuns.ts';
 
 /** A local record that takes part in the sync. */
 export interface CloudSyncCandidate {
@@ -48,8 +46,6 @@ export interface PreparedCandidate extends CloudSyncCandidate {
   contentHash: string;
   parts: RecordParts;
   files: CloudSyncFile[];
-  /** Those that it only names: they travel with records of their own. */
-  works: CloudSyncFile[];
   /** Works of it have vanished here, which the cloud may still have. */
   hasLostWorks: boolean;
   /** Files of it are missing, and only the cloud may know what they were. */
@@ -191,7 +187,7 @@ export class CloudSyncCandidates {
 
   async prepareCandidate(candidate: CloudSyncCandidate): Promise<PreparedCandidate> {
     const change = this.#database.recordChanges.numberOf(candidate.kind, candidate.localId);
-    const { canonicalPayload, files, works } = await this.replaceLocalPaths(candidate.payload);
+    const { canonicalPayload, files } = await this.replaceLocalPaths(candidate.payload);
     // Hundreds of products take their time, while the page waits for answers.
     await nextTurn();
     const parts = describeParts(candidate.kind, canonicalPayload);
@@ -205,31 +201,24 @@ export class CloudSyncCandidates {
       ? []
       : [...uses.keys()].filter((path) => this.#files.isUnknown(path) && isNeeded(path));
     const contentHash = hashJson(canonicalPayload);
-    return { ...candidate, canonicalPayload, contentHash, parts, files, works, hasLostWorks, unknownFiles, change };
+    return { ...candidate, canonicalPayload, contentHash, parts, files, hasLostWorks, unknownFiles, change };
   }
 
   /** Each file travels once, however many paths lead to the same content. */
-  async replaceLocalPaths(payload: object): Promise<Pick<PreparedCandidate, 'canonicalPayload' | 'files' | 'works'>> {
+  async replaceLocalPaths(payload: object): Promise<Pick<PreparedCandidate, 'canonicalPayload' | 'files'>> {
     const canonicalPayload = JSON.parse(JSON.stringify(payload)) as object;
     maskTrashedResultPaths(canonicalPayload);
     const references = collectPathReferences(canonicalPayload).filter(({ path }) => !isPlaceholder(path));
     const paths = [...new Set(references.map(({ path }) => path))];
     const prepared = await mapWithConcurrency(paths, filesAtOnce, (path) => this.#files.prepareLocalFile(path));
     const filesByPath = new Map(paths.map((path, index) => [path, prepared[index]]));
-    const [files, works] = [new Map<string, CloudSyncFile>(), new Map<string, CloudSyncFile>()];
-    const listsOfWorks = new Set<object>(listEarlierSteps(canonicalPayload).map(({ outputPaths }) => outputPaths));
+    const files = new Map<string, CloudSyncFile>();
     for (const { container, key, path } of references) {
       const file = filesByPath.get(path);
-      if (!file) {
-        container[key] = toLocalOnlyPlaceholder(path);
-        continue;
-      }
-      const isWork = listsOfWorks.has(container);
-      container[key] = isWork ? WORK_PREFIX + file.sha256 : CLOUD_ASSET_PREFIX + file.role;
-      const known = isWork ? works : files;
-      if (!known.has(file.sha256)) known.set(file.sha256, file);
+      container[key] = file ? CLOUD_ASSET_PREFIX + file.role : toLocalOnlyPlaceholder(path);
+      if (file && !files.has(file.sha256)) files.set(file.sha256, file);
     }
-    return { canonicalPayload, files: [...files.values()], works: [...works.values()] };
+    return { canonicalPayload, files: [...files.values()] };
   }
 
   #listCandidates(userId: string, kind: CloudSyncKind, id: string): CloudSyncCandidate[] {

@@ -1,33 +1,27 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { CloudLibraryItem } from '../cloud/cloudLibraryRecords.ts';
 import { findObstacle } from '../../shared/node/findObstacle.ts';
-import { ObstacleError } from '../../shared/obstacles.ts';
 import type { CloudSyncLink, CloudSyncState } from '../library/createCloudSyncRecords.ts';
 import { CandidateUploads } from './CandidateUploads.ts';
 import { CloudFeed } from './CloudFeed.ts';
 import type { CloudFileCache } from './CloudFileCache.ts';
-import { CloudHistory, type HistoryMemory, type Landmarks } from './CloudHistory.ts';
 import { entityKey, localIdForCloudItem } from './cloudPayloads.ts';
 import type { KnownCandidate } from './CloudSyncCandidates.ts';
 import { FeedPosition } from './FeedPosition.ts';
 import { ReceivedItems } from './ReceivedItems.ts';
-import type { RecordParts } from './recordParts.ts';
 import { RecordExchange } from './RecordExchange.ts';
 import type { RecordTurns } from './RecordTurns.ts';
-import { isNewer } from './RewoundCloud.ts';
 import { nameStates } from './SyncStates.ts';
 import { AccountChangedError, SyncedLibrary, type SyncedLibraryDependencies } from './SyncedLibrary.ts';
 
 export interface CloudSyncRunDependencies extends SyncedLibraryDependencies {
   cache: Pick<CloudFileCache, 'ensureCachedAsset' | 'enforceCacheLimit'>;
   memory: SyncMemory;
-  landmarks: Landmarks;
   turns: RecordTurns;
   onReceived: (ids: string[], copyIds: Record<string, string>) => void;
 }
 
 /** What one run leaves to the next. Without it the next one only takes longer. */
-export interface SyncMemory extends HistoryMemory {
+export interface SyncMemory {
   /** The library as it was when nothing was left to do. */
   settledState?: string;
   feed?: FeedPosition;
@@ -58,7 +52,6 @@ export class CloudSyncRun {
   readonly #receivedItems: ReceivedItems;
   readonly #exchange: RecordExchange;
   readonly #feed: CloudFeed;
-  readonly #history: CloudHistory;
   #local = new Map<string, KnownCandidate>();
   /** Canvases whose versions and tasks in the cloud this computer does not know yet. */
   #incomplete = new Set<string>();
@@ -81,7 +74,6 @@ export class CloudSyncRun {
     const uploads = new CandidateUploads(this.#library, this.#receivedItems);
     this.#exchange = new RecordExchange(this.#library, this.#receivedItems, uploads);
     this.#feed = new CloudFeed(this.#library);
-    this.#history = new CloudHistory(this.#library, this.#feed, dependencies.landmarks, dependencies.memory);
   }
 
   async runSync(): Promise<void> {
@@ -95,17 +87,8 @@ export class CloudSyncRun {
     const stateBefore = this.#describeState();
     await this.#library.states.load();
     const isSettled = (): boolean => memory.settledState === this.#describeState();
-    if (!isSettled()) {
-      await this.#explainLinks(({ kind, localId, contentHash }) =>
-        this.#library.states.findEarlierParts(nameStates(userId, kind, localId), contentHash),
-      );
-    }
     this.#local = await candidates.prepareCandidates(userId, state.startedAt);
     if (!isSettled()) {
-      await this.#explainLinks(({ kind, localId, contentHash }) => {
-        const known = this.#local.get(entityKey(kind, localId));
-        return known?.contentHash === contentHash ? known.parts : undefined;
-      });
       this.#incomplete = this.#listIncompleteCanvases();
       this.#noteLostRecords();
     }
@@ -114,7 +97,7 @@ export class CloudSyncRun {
     const isWholeWanted = this.#incomplete.size > 0 || this.#lacking.size > 0;
 
     memory.feed ??= new FeedPosition();
-    const from = await this.#history.choosePosition(memory.feed.choose(state.cursor, isWholeWanted));
+    const from = memory.feed.choose(state.cursor, isWholeWanted);
     const isFirst = from === undefined && !state.lastSyncAt;
     const cursor = await (isFirst ? this.#pullNewestFirst() : this.#pull(from)).finally(() => this.#announce());
     if (from === undefined) await this.#giveUpLacking();
@@ -131,7 +114,6 @@ export class CloudSyncRun {
     }
     await this.#enforceCacheLimit(state.cacheLimitBytes);
     if (this.#failures.length > 0) throw this.#failures[0];
-    await this.#history.confirm(isAllReceived);
     if (!isAllReceived) return;
     // A change during the run may be the user's, which the run has not seen.
     const isDone = this.#incomplete.size === 0 && !this.#isCutShort;
@@ -165,7 +147,6 @@ export class CloudSyncRun {
       this.#failuresInRow = 0;
     } catch (error) {
       this.#failures.push(error);
-      if (error instanceof ObstacleError && !error.obstacle) this.#dependencies.memory.isRefused = true;
       if (isOfAll(error)) this.#failuresInRow += 1;
       if (error instanceof AccountChangedError || this.#failuresInRow > toleratedFailures) throw error;
     }
@@ -175,18 +156,6 @@ export class CloudSyncRun {
     if (Date.now() - this.#savedAt < savePeriod) return;
     await this.#library.save();
     this.#savedAt = Date.now();
-  }
-
-  /** For links of which earlier versions kept only the hash in the library. */
-  async #explainLinks(findParts: (link: CloudSyncLink) => RecordParts | undefined): Promise<void> {
-    const { userId, records } = this.#library;
-    for (const link of records.listCloudSyncLinks(userId).filter(({ hasAgreedParts }) => !hasAgreedParts)) {
-      const parts = findParts(link);
-      const entity = parts && this.#library.findEntity(link.kind, link.localId);
-      if (!entity) continue;
-      await records.upsertCloudSyncEntity(entity, parts);
-      await nextTurn(); // the page waits for answers
-    }
   }
 
   #listIncompleteCanvases(): Set<string> {
@@ -256,12 +225,10 @@ export class CloudSyncRun {
 
   async #announce(): Promise<void> {
     await this.#library.galleryPlaces.arrangeReceived(this.#library.userId);
-    const { userId, records, receivedIds, copyIds } = this.#library;
+    const { receivedIds, copyIds } = this.#library;
     if (receivedIds.length === 0) return;
-    const completedIds = await records.nameArrivedWorks(userId, (name) => this.#library.findWork(name));
-    const ids = [...new Set([...receivedIds.splice(0), ...completedIds])];
     this.#library.copyIds = {};
-    this.#dependencies.onReceived(ids, copyIds);
+    this.#dependencies.onReceived([...new Set(receivedIds.splice(0))], copyIds);
     this.#nextAnnouncement = Date.now() + this.#announcementPause;
     this.#announcementPause *= 2;
   }
@@ -272,8 +239,8 @@ export class CloudSyncRun {
     const known = this.#local.get(key);
     // What this computer has sent comes back with the changes.
     const link = this.#library.findEntity(item.kind, localId);
-    if (!isNewer(item, link) && !this.#incomplete.has(key) && !this.#lacking.has(key)) return;
-    if (link && item.revision < link.revision) this.#library.hasMetOlderItem = true;
+    const isNews = !link || item.revision > link.revision;
+    if (!isNews && !this.#incomplete.has(key) && !this.#lacking.has(key)) return;
     this.#putOff.add(key);
     // Once the work has ended, its upload finds the conflict.
     if (known?.isBusy) return;

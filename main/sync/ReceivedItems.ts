@@ -20,7 +20,6 @@ import {
   isPlaceholder,
   replaceCloudPlaceholders,
   toLocalOnlyPlaceholder,
-  WORK_PREFIX,
 } from './filePlaceholders.ts';
 import type { CloudSyncFile } from './LocalFiles.ts';
 import type { SyncedLibrary } from './SyncedLibrary.ts';
@@ -49,9 +48,8 @@ export class ReceivedItems {
   ): Promise<void> {
     const library = this.#library;
     const localId = localIdForCloudItem(item);
-    // A work that the library has lost goes back into the recycle bin, unless it was deleted for good.
-    const isInBin = own ?? (version.assets.length > 0 && library.hasForgotten(item.kind, localId));
-    // Works keep their files in the recycle bin. All others go, and works that never came here.
+    // Works keep their files in the recycle bin, also those that the library has lost. All others go, and works of others.
+    const isInBin = own ?? (version.assets.length > 0 && library.hasEverSent(item.kind, localId));
     const isGone = Boolean(version.deletedAt) && (item.kind !== 'history_job' || !isInBin);
     const payload = isGone ? undefined : await this.resolveCloudPaths(version, own);
     // The files took their time: the record may have been deleted or changed meanwhile.
@@ -91,10 +89,6 @@ export class ReceivedItems {
     };
     const ready = item.assets.filter(({ status }) => status === 'ready');
     await mapWithConcurrency(ready, filesAtOnce, takeFile);
-    for (const { path } of collectPathReferences(item.payload)) {
-      const work = paths.has(path) ? undefined : this.#library.findWork(path);
-      if (work) paths.set(path, work);
-    }
     return replaceCloudPlaceholders(item.payload, paths);
   }
 
@@ -210,7 +204,7 @@ export class ReceivedItems {
 }
 
 /** Where the record's files lie here, as `replaceCloudPlaceholders` takes them. */
-function listOwnPaths({ payload, files, works }: PreparedCandidate): Map<string, string> {
+function listOwnPaths({ payload, files }: PreparedCandidate): Map<string, string> {
   const paths = new Map<string, string>();
   const ambiguous = new Set<string>();
   for (const { path } of collectPathReferences(payload)) {
@@ -221,10 +215,9 @@ function listOwnPaths({ payload, files, works }: PreparedCandidate): Map<string,
   }
   // Of two files with one name, neither is meant for sure.
   for (const placeholder of ambiguous) paths.delete(placeholder);
-  for (const { role, sha256, filePath } of [...works, ...files]) {
+  for (const { role, filePath } of files) {
     paths.set(role, filePath);
     paths.set(LOCAL_ONLY_PREFIX + role, filePath); // the cloud has dropped it
-    paths.set(WORK_PREFIX + sha256, filePath);
   }
   return paths;
 }

@@ -2,15 +2,14 @@ import type { CloudSyncEntity, CloudSyncKind } from '../../shared/records/librar
 import type { CloudLibraryItem } from '../cloud/cloudLibraryRecords.ts';
 import type { RecordState } from './recordParts.ts';
 import type { CandidateUploads } from './CandidateUploads.ts';
-import { describeAgreed, findGap } from './canvasPast.ts';
 import { entityFromItem, localIdForCloudItem, readHistoryJob } from './cloudPayloads.ts';
 import type { PreparedCandidate } from './CloudSyncCandidates.ts';
 import { type Agreement, decideExchange, type Exchange } from './decideExchange.ts';
+import { findAgreement } from './findAgreement.ts';
 import { mergeCanvases } from './mergeCanvases.ts';
 import { mergeWorks } from './mergeWorks.ts';
 import type { ReceivedItems } from './ReceivedItems.ts';
 import { describeParts, hasNews, isSameState } from './recordParts.ts';
-import { takeBack } from './RewoundCloud.ts';
 import type { SyncedLibrary } from './SyncedLibrary.ts';
 
 /** How often others may be faster, before a record waits for the next run. */
@@ -43,10 +42,10 @@ export class RecordExchange {
     }
     if (own && exchange === 'merge') return this.#merge(item, own, agreed!);
     if (own && exchange === 'divide') {
-      // What both last agreed on is no longer there: the backend makes the copy, also when it counts anew.
+      // What both last agreed on is no longer there: the backend makes the copy.
       const link = library.findEntity(item.kind, localId);
       const { assetRefs } = entityFromItem(library.userId, localId, item);
-      await this.#put(own, link && { ...link, assetRefs, revision: Math.min(link.revision, item.revision - 1) });
+      await this.#put(own, link && { ...link, assetRefs });
       return;
     }
     await library.agreeOn(item);
@@ -75,7 +74,7 @@ export class RecordExchange {
       if (agreed && revision === link.revision + 1 && Object.keys(item.payload as object).length === 0) {
         const status = deleted ? 'deleted' : 'synced';
         await library.storeEntity({ ...link, revision, status, lastCloudUpdatedAt }, agreed);
-      } else if (!(await takeBack(library, item))) await this.receive(item);
+      } else await this.receive(item);
       return deleted;
     }
     if (!agreed || hasNews(stateOf(own), agreed)) return (await this.#put(own, link)) && !deleted;
@@ -109,15 +108,13 @@ export class RecordExchange {
   async #put(own: PreparedCandidate, link: CloudSyncEntity | null): Promise<boolean> {
     const library = this.#library;
     const { kind, localId, parts, contentHash, updatedAt } = own;
-    const past = library.findAgreement(kind, localId)?.parts?.past;
-    const { item, conflict, current } = await this.#uploads.putCandidate(own, link, past);
+    const { item, conflict, current } = await this.#uploads.putCandidate(own, link);
     if (conflict) {
       await this.#settleConflict(own, item, current);
       return false;
     }
-    if (link && (await takeBack(library, item))) return true;
     const entity = entityFromItem(library.userId, localId, item, contentHash);
-    await library.storeEntity({ ...entity, lastLocalUpdatedAt: updatedAt }, describeAgreed({ ...item, past }, parts));
+    await library.storeEntity({ ...entity, lastLocalUpdatedAt: updatedAt }, parts);
     if (library.hasChangedSince(own) && library.isDeleted(kind, localId)) await this.sendDeletion(entity);
     else if (kind === 'canvas_project') {
       const hasVersions = 'versions' in own.canonicalPayload;
@@ -133,10 +130,6 @@ export class RecordExchange {
     current: CloudLibraryItem | undefined,
   ): Promise<void> {
     const library = this.#library;
-    if (current && (await takeBack(library, current))) {
-      await this.#trashItem(copy);
-      return;
-    }
     const own = await library.readCandidate(kind, localId);
     const agreed = current && this.#findAgreement(current, own);
     if (own && agreed && decide(current, own, agreed) === 'divide') {
@@ -182,32 +175,23 @@ export class RecordExchange {
     else await this.#receivedItems.applyRemoteItem(item, own, { version, replaces: ['versions', 'queue'] });
   }
 
-  /**
-   * Undefined for an item that is new here, also when the library has lost its record: only a deletion on record is one. A
-   * state that was sent without an answer is what both sides agree on as soon as the cloud has it. When somebody else has
-   * changed it there by then, nobody can tell in the knowledge of which state: the first is the one that all have seen.
-   */
   #findAgreement(item: CloudLibraryItem, own: PreparedCandidate | undefined): Agreement | undefined {
     const library = this.#library;
-    const { kind, payload } = item;
+    const { kind, payload, revision } = item;
     const localId = localIdForCloudItem(item);
-    if (!own && !library.isDeleted(kind, localId)) return undefined;
-    const sent = library.findSentStates(kind, localId);
-    const state = stateOfItem(item);
-    if (sent.some((known) => isSameState(known, state))) return state;
-    const agreed = library.findAgreement(kind, localId, own, payload);
-    if (!own && kind !== 'canvas_project' && agreed?.isDeleted) return undefined; // Somebody has brought it back.
-    // Whoever had sent the state that the cloud has lost brings it back: others would make copies of it, too.
-    const isSender = own && library.findEntity(kind, localId)?.lastLocalUpdatedAt !== undefined;
-    const gap = isSender ? findGap(agreed?.parts?.past, item.past, state.parts) : undefined;
-    if (gap) return gap === 'earlier' ? state : { isDeleted: false };
-    if (agreed) return agreed;
-    const hasForgotten = library.hasForgotten(kind, localId);
-    if (own && kind === 'history_job' && !hasForgotten) return agreeOnOrder(sent[0], state);
-    if (sent[0] && !hasForgotten) return sent[0];
-    if (!own) return kind === 'history_job' ? undefined : state;
-    if (kind === 'canvas_project') return { isDeleted: false };
-    return hasForgotten ? stateOf(own) : state;
+    const link = library.findEntity(kind, localId);
+    // A cloud that has got its backup back doesn't know any more what the link says.
+    const isKnown = link !== null && link.revision <= revision;
+    return findAgreement({
+      kind,
+      here: own && stateOf(own),
+      isDeletedHere: library.isDeleted(kind, localId),
+      there: stateOfItem(item),
+      linked: isKnown
+        ? { parts: library.findAgreedParts(link, own, payload), isDeleted: link.status === 'deleted' }
+        : undefined,
+      sent: library.findSentStates(kind, localId),
+    });
   }
 
   /** A copy that the backend made of what this computer sent, and whose answer was lost. */
@@ -220,16 +204,6 @@ export class RecordExchange {
   async #trashItem(item: CloudLibraryItem): Promise<CloudLibraryItem> {
     return item.deletedAt ? item : this.#library.cloud.trashCloudLibraryItem(item.id, item.kind);
   }
-}
-
-/**
- * For a work that this computer has never agreed on with the cloud: another one may have made it too, of the same order.
- * What it lacks there is not deleted.
- */
-function agreeOnOrder(sent: RecordState | undefined, there: RecordState): Agreement {
-  const { results = {}, ...parts } = (sent ?? there).parts;
-  const common = Object.entries(sent ? results : {}).filter(([id]) => there.parts.results?.[id]);
-  return { parts: { ...parts, results: Object.fromEntries(common) }, isDeleted: (sent ?? there).isDeleted };
 }
 
 const stateOf = ({ parts, deleted }: PreparedCandidate): RecordState => ({ parts, isDeleted: deleted });

@@ -4,13 +4,10 @@ import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
 import type { CloudLibraryAsset, CloudLibraryItem } from '../cloud/cloudLibraryRecords.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
-import { describeAgreed } from './canvasPast.ts';
 import { CloudLibrary } from './CloudLibrary.ts';
 import { entityFromItem, localIdForCloudItem } from './cloudPayloads.ts';
-import { WORK_PREFIX } from './filePlaceholders.ts';
 import type { CloudSyncFile } from './LocalFiles.ts';
 import type { CloudSyncCandidates, PreparedCandidate } from './CloudSyncCandidates.ts';
-import type { Agreement } from './decideExchange.ts';
 import type { GalleryPlaces } from './GalleryPlaces.ts';
 import { hashJson } from './hashJson.ts';
 import { matchFiles, matchQueuePhotos } from './matchFiles.ts';
@@ -35,8 +32,6 @@ export class SyncedLibrary {
   readonly receivedIds: string[] = [];
   /** Of these, the ids of the copies that hold what was here before, by the ids that they had. */
   copyIds: Record<string, string> = {};
-  /** The cloud has lost what this computer knows of it. */
-  hasMetOlderItem = false;
   readonly #dependencies: SyncedLibraryDependencies;
   readonly #cloud: CloudLibrary;
 
@@ -68,12 +63,6 @@ export class SyncedLibrary {
 
   get galleryPlaces(): GalleryPlaces {
     return this.#dependencies.candidates.galleryPlaces;
-  }
-
-  /** The file here that a placeholder names as a work. */
-  findWork(placeholder: string): string | undefined {
-    if (!placeholder.startsWith(WORK_PREFIX)) return undefined;
-    return this.sharedFiles.find(this.userId, 'work', placeholder.slice(WORK_PREFIX.length));
   }
 
   isOwnFile(filePath: string): Promise<boolean> {
@@ -138,16 +127,14 @@ export class SyncedLibrary {
   async storeEntity(entity: CloudSyncEntity, parts: RecordParts): Promise<void> {
     const { kind, localId } = entity;
     const before = this.findEntity(kind, localId);
-    const isAnswer = entity.revision !== before?.revision;
-    const lostState = isAnswer ? undefined : this.records.getLostState(this.userId, kind, localId);
-    this.states.agree(this.#keyOf(kind, localId), entity, before);
-    await this.records.upsertCloudSyncEntity(entity, parts, lostState);
+    if (entity.revision !== before?.revision) this.states.agree(this.#keyOf(kind, localId), entity);
+    await this.records.upsertCloudSyncEntity(entity, parts);
   }
 
   /** The item as it is in the cloud now is what both sides agree on. */
   agreeOn(item: CloudLibraryItem): Promise<void> {
     const entity = entityFromItem(this.userId, localIdForCloudItem(item), item);
-    return this.storeEntity(entity, describeAgreed(item));
+    return this.storeEntity(entity, describeParts(item.kind, item.payload));
   }
 
   /** As `agreeOn` for a record that was just made: what this version has added to it, or a copy's own ids, is no change. */
@@ -157,7 +144,7 @@ export class SyncedLibrary {
     const own = await this.readCandidate(item.kind, localId);
     const link = this.findEntity(item.kind, localId);
     if (own && link && link.contentHash !== own.contentHash)
-      await this.storeEntity({ ...link, contentHash: own.contentHash }, describeAgreed(item, own.parts));
+      await this.storeEntity({ ...link, contentHash: own.contentHash }, own.parts);
   }
 
   /** Of links from before states were kept, the state is known as long as one of the sides still has it. */
@@ -166,19 +153,6 @@ export class SyncedLibrary {
     if (agreed) return agreed as RecordParts;
     if (own?.contentHash === link.contentHash) return own.parts;
     return hashJson(payload) === link.contentHash ? describeParts(link.kind, payload) : undefined;
-  }
-
-  /** What the record was when both sides last agreed, even if the cloud has lost that since. Undefined without a link. */
-  findAgreement(
-    kind: CloudSyncKind,
-    localId: string,
-    own?: PreparedCandidate,
-    payload?: unknown,
-  ): Agreement | undefined {
-    const link = this.findEntity(kind, localId);
-    if (!link) return undefined;
-    const lostState = this.records.getLostState(this.userId, kind, localId) as Agreement | undefined;
-    return lostState ?? { parts: this.findAgreedParts(link, own, payload), isDeleted: link.status === 'deleted' };
   }
 
   findSentStates(kind: CloudSyncKind, localId: string): RecordState[] {
@@ -190,16 +164,8 @@ export class SyncedLibrary {
     return this.states.hasSent(this.#keyOf(kind, localId), this.findEntity(kind, localId), parts);
   }
 
-  hasForgotten(kind: CloudSyncKind, localId: string): boolean {
-    return this.states.hasForgotten(this.#keyOf(kind, localId), this.findEntity(kind, localId));
-  }
-
-  /** The cloud has gone back to `entity`, and to `parts` if it has the record at all. */
-  async rewindEntity(entity: CloudSyncEntity, parts?: RecordParts): Promise<void> {
-    const { kind, localId } = entity;
-    const lostState = this.findAgreement(kind, localId);
-    this.states.rewind(this.#keyOf(kind, localId), entity);
-    await this.records.upsertCloudSyncEntity(entity, parts, lostState);
+  hasEverSent(kind: CloudSyncKind, localId: string): boolean {
+    return this.states.hasEverSent(this.#keyOf(kind, localId));
   }
 
   /**
@@ -207,8 +173,7 @@ export class SyncedLibrary {
    * is lost.
    */
   async noteSentState(kind: CloudSyncKind, localId: string, state: RecordState): Promise<void> {
-    this.states.send(this.#keyOf(kind, localId), state, this.findEntity(kind, localId));
-    if (this.states.hasUnsaved) await this.#write();
+    if (this.states.send(this.#keyOf(kind, localId), state, this.findEntity(kind, localId))) await this.#write();
   }
 
   async save(): Promise<void> {

@@ -5,11 +5,8 @@ import { isLocalOnlyPath, LOCAL_ONLY_PREFIX } from '../../shared/localOnlyPaths.
 // stays on the computer where the record was made.
 
 export const CLOUD_ASSET_PREFIX = 'cloud-asset://';
-/** Before the digest of a file that travels with the work that it is. */
-export const WORK_PREFIX = `${LOCAL_ONLY_PREFIX}work/`;
-
-/** What else stands for a file of which the content is known: one that the cloud has dropped, or that is a work. */
-const otherPrefixes = [`${LOCAL_ONLY_PREFIX}content-`, WORK_PREFIX];
+/** Stands for a file that the cloud has dropped, but of which the content is known. */
+const droppedPrefix = `${LOCAL_ONLY_PREFIX}content-`;
 
 type Container = Record<string | number, unknown>;
 
@@ -27,8 +24,9 @@ export function isPlaceholder(text: string): boolean {
 
 /** The same text for the same file, wherever it is now. */
 export function identifyFile(placeholder: string): string {
-  const prefix = otherPrefixes.find((other) => placeholder.startsWith(other));
-  return prefix ? `${CLOUD_ASSET_PREFIX}content-${placeholder.slice(prefix.length)}` : placeholder;
+  return placeholder.startsWith(droppedPrefix)
+    ? CLOUD_ASSET_PREFIX + placeholder.slice(LOCAL_ONLY_PREFIX.length)
+    : placeholder;
 }
 
 export function toLocalOnlyPlaceholder(path: string): string {

@@ -4,12 +4,10 @@ import type { GenerationJob } from '../../shared/records/generation.ts';
 import type { CloudLibraryItem } from '../cloud/cloudLibraryRecords.ts';
 import { isPendingStatus } from '../generation/isPendingStatus.ts';
 import { isFolderSetting } from '../library/workflowActivity.ts';
-import { unpackPast } from './canvasPast.ts';
 import { localIdForCloudItem } from './cloudPayloads.ts';
 import { CLOUD_ASSET_PREFIX, toLocalOnlyPlaceholder } from './filePlaceholders.ts';
 import { listDocuments, numberFiles } from './historyFiles.ts';
 import { payloadShapes } from './receivedShapes.ts';
-import { unpackRuns } from './travellingRuns.ts';
 
 const ownRole = 'content-';
 /** No record of the app comes near it. */
@@ -19,8 +17,7 @@ const mostLevels = 100;
  * An item of the cloud library as everybody here sees it. Whoever knows the account's password can have written it, so it
  * names only files that came with it, and decides nothing on this computer. What can't be read at all holds nothing.
  */
-export function readReceivedItem(received: CloudLibraryItem): CloudLibraryItem {
-  const item = unpackPast(received);
+export function readReceivedItem(item: CloudLibraryItem): CloudLibraryItem {
   const assets = item.assets.filter(({ role, sha256 }) => role === ownRole + sha256);
   return { ...item, assets, payload: attempt(() => readPayload(item)) ?? {} };
 }
@@ -36,8 +33,7 @@ function attempt(read: () => object | undefined): object | undefined {
 
 function readPayload(item: CloudLibraryItem): object | undefined {
   if (isDeeperThan(mostLevels, item.payload)) return undefined;
-  const sent = item.kind === 'canvas_project' ? unpackRuns(item.payload as object) : item.payload;
-  const payload = payloadShapes[item.kind](readMember(sent, ''));
+  const payload = payloadShapes[item.kind](readMember(item.payload, ''));
   if (item.kind === 'history_job' && payload) return endJob(payload as { job: GenerationJob });
   return item.kind === 'canvas_project' && !isFolderName(localIdForCloudItem(item)) ? undefined : payload;
 }

@@ -24,8 +24,6 @@ export interface RecordParts {
   results?: Record<string, ResultPlace>;
   /** Of a workflow that has any. They follow from the rest. */
   queues?: QueueParts;
-  /** Of a canvas that both sides agree on: the states that led to it, and itself. */
-  past?: string[];
 }
 
 export interface RecordState {
@@ -46,11 +44,9 @@ export function describeParts(kind: CloudSyncKind, payload: unknown): RecordPart
   const { job, item, project, queue, runs, steps, ...extensions } = (payload ?? {}) as Record<string, Fields>;
   if (kind === 'canvas_project') {
     const { title, width, height, background, nodes, workflowNodes, workflowEdges, workflowSettings } = project ?? {};
-    // Of a retouch. Without one, the digest stays that of earlier versions.
-    const { cropRect } = (project?.repairSource ?? {}) as Partial<CanvasRepairSource>;
-    const crop = cropRect ? [cropRect] : [];
+    const { cropRect } = (project?.repairSource ?? {}) as Partial<CanvasRepairSource>; // of a retouch
     const hashCanvas = (ownNodes: unknown): string =>
-      hashContent([title, width, height, background, nodes, ownNodes, workflowEdges, workflowSettings, ...crop]);
+      hashContent([title, width, height, background, nodes, ownNodes, workflowEdges, workflowSettings, cropRect]);
     const queues = describeQueues(workflowNodes as WorkflowNode[] | undefined, queue, hashCanvas);
     return {
       content: hashCanvas(workflowNodes),
@@ -73,9 +69,9 @@ export function describeParts(kind: CloudSyncKind, payload: unknown): RecordPart
   };
 }
 
-/** What follows from the rest may be missing in what earlier versions have noted. */
+/** The queues follow from the rest, in an order of their own. */
 export const isSameParts = (a: RecordParts, b: RecordParts): boolean =>
-  isDeepStrictEqual({ ...a, queues: undefined, past: undefined }, { ...b, queues: undefined, past: undefined });
+  isDeepStrictEqual({ ...a, queues: undefined }, { ...b, queues: undefined });
 
 export const isSameState = (a: RecordState, b: RecordState): boolean =>
   a.isDeleted === b.isDeleted && isSameParts(a.parts, b.parts);

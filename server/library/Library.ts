@@ -62,7 +62,8 @@ export class Library {
     const page = rows.slice(0, limit);
     return {
       items: page.filter((row) => this.#hasPayload(row)).map((row) => this.#describe(row)),
-      nextCursor: String(page.at(-1)?.seq ?? cursor),
+      // After a backup was restored, apps may be ahead: they would miss what comes next.
+      nextCursor: String(page.at(-1)?.seq ?? Math.min(cursor, this.#newestChange(userId))),
       hasMore: rows.length > limit,
     };
   }
@@ -212,15 +213,17 @@ export class Library {
     return row && this.#hasPayload(row) ? row : undefined;
   }
 
-  #store(item: Omit<ItemRow, 'seq' | 'updated_at'>) {
-    const newest = this.#database.row<{ seq: number }>(
-      'select coalesce(max(seq), 0) as seq from items where user_id = ?',
-      [item.user_id],
+  #newestChange(userId: string): number {
+    return (
+      this.#database.row<{ seq: number }>('select max(seq) as seq from items where user_id = ?', [userId])?.seq ?? 0
     );
+  }
+
+  #store(item: Omit<ItemRow, 'seq' | 'updated_at'>) {
     const row: ItemRow = {
       ...item,
       revision: item.revision + 1,
-      seq: (newest?.seq ?? 0) + 1,
+      seq: this.#newestChange(item.user_id) + 1,
       updated_at: this.#clock().toISOString(),
     };
     this.#database.insert('items', { ...row }, 'replace');

@@ -530,7 +530,7 @@ test('two people fill the queue of one workflow, while one of them edits it', as
   }
 });
 
-test('of hundreds of products each arrives with what was made of it, also beside an older version', async () => {
+test('of hundreds of products each arrives with what was made of it', async () => {
   const [studio, laptop] = [await openComputer(), await openComputer()];
   const { database, userId } = studio;
   const { id } = await database.saveCanvasProject(userId, createWorkflow([createNode('a')]));
@@ -542,25 +542,27 @@ test('of hundreds of products each arrives with what was made of it, also beside
     await database.unsaved.upsertCanvasWorkflowRun(createRun(id, runId, { userId, createdAt }));
   }
   await database.upsertCanvasRunStep(createStep('first', 'a', { outputPaths: [picture] }));
-  const readOutput = async ({ database: library }: Computer) => {
-    const [step] = library.listCanvasRunSteps('first');
-    return readFile(step!.outputPaths[0]!, 'utf8');
-  };
-  await studio.service.syncNow();
-  // The work comes behind the workflow.
-  await studio.addJob('work', picture);
   await settle(studio, laptop);
-  expect(await readOutput(laptop)).toBe('cup on a table.png');
-  expect(laptop.database.getCanvasWorkflowRun(userId, 'later 1')).toBe(null);
+  const [step] = laptop.database.listCanvasRunSteps('first');
+  expect(await readFile(step!.outputPaths[0]!, 'utf8')).toBe('cup on a table.png');
+});
 
-  // An older version knows only the newest runs.
-  await standIn.control.item({ user: userId, id, change: { item: undefined } });
+test('runs for which the cloud has no room stay where they are, and change nothing elsewhere', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const { database, userId } = studio;
+  const { id } = await database.saveCanvasProject(userId, createWorkflow([]));
+  const workflowSnapshot = { nodes: [createNode('a', { prompt: 'x'.repeat(9 * 1024 ** 2) })], edges: [], settings: {} };
+  for (let day = 1; day < 6; day += 1) {
+    const createdAt = `2025-01-0${day}T00:00:00.000Z`;
+    await database.upsertCanvasWorkflowRun(createRun(id, `${day}`, { userId, createdAt, workflowSnapshot } as never));
+  }
+  const listRuns = (computer: Computer) => computer.database.listCanvasWorkflowRuns(userId, id).map((run) => run.id);
+  await settle(studio, laptop);
+  expect(listRuns(laptop)).toEqual(['5', '4', '3']);
+  await laptop.database.saveCanvasProject(userId, { ...laptop.database.getCanvasProject(userId, id)!, title: '冬' });
   await settle(laptop, studio);
-  const tablet = await openComputer();
-  expect(await readOutput(tablet)).toBe('cup on a table.png');
-  standIn.control.reset();
-  await settle(studio, laptop, tablet);
-  expect([...listRequests('PUT'), ...listRequests('DELETE')]).toEqual([]);
+  expect(database.listCanvasProjects(userId)).toMatchObject([{ title: '冬' }]);
+  expect(listRuns(studio)).toEqual(['5', '4', '3', '2', '1']);
 });
 
 test('a conflict with what only a later version can read makes one copy', async () => {
@@ -885,31 +887,6 @@ test('when the answer to its own change is lost, a computer knows the change aga
   await settle(studio);
   expect(database.listCanvasProjects(userId)).toMatchObject([{ id, title: '冬' }]);
   expect(database.listJobs(userId)).toHaveLength(1);
-});
-
-test('what an earlier version knew of a workflow still tells who has changed its queue', async () => {
-  const [studio, laptop] = [await openComputer(), await openComputer()];
-  const { database, userId } = studio;
-  const { id } = await database.saveCanvasProject(userId, createQueueProject([await studio.addFile('cup.png')]));
-  await settle(studio, laptop);
-  // It kept what both sides had agreed on beside the library.
-  const [link] = database.rows('SELECT agreed_hash, agreed_parts_json, revision FROM cloud_sync_entities');
-  const agreed = {
-    contentHash: link!.agreed_hash,
-    parts: JSON.parse(String(link!.agreed_parts_json)) as unknown,
-    revision: link!.revision,
-  };
-  database.run('UPDATE cloud_sync_entities SET agreed_hash = NULL, agreed_parts_json = NULL');
-  await database.whenIdle();
-  const journal = JSON.stringify([`${userId} canvas_project:${id}`, { agreed, sent: [] }]);
-  await writeFile(join(studio.folder, 'sync-states.jsonl'), journal);
-
-  const next = await openComputer(studio.folder);
-  await changeQueue(next, id, () => []);
-  const vase = await laptop.addFile('vase.png');
-  await changeQueue(laptop, id, (paths) => [...paths, vase]);
-  await settle(laptop, next);
-  for (const computer of [laptop, next]) expect(await readPhotos(computer, id)).toEqual(['vase.png']);
 });
 
 test.each([

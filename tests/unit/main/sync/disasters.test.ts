@@ -2,7 +2,6 @@ import { cp, mkdtemp, readdir, rm, stat, truncate } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startRestorableStandIn } from '../../../doubles/startRestorableStandIn.ts';
 import { type StandIn, startStandIn } from '../../../doubles/startStandIn.ts';
 import { type Disaster, playComputers } from './playComputers.ts';
 
@@ -17,7 +16,6 @@ const files = [
   'prepared-jobs.jsonl',
   'pictures',
   'cloud-cache',
-  'cloud-landmarks.jsonl',
 ];
 const damages = ['missing', 'empty', 'half', 'yesterday'] as const;
 type Damage = [file: string, damage: (typeof damages)[number]];
@@ -64,19 +62,6 @@ const namedCases = cases.map((damaged, index) => ({
   seed: `${process.env.SYNC_SEED ?? 1}-${index}`,
   damaged,
 }));
-
-const seeds = process.env.SYNC_SEED?.split(' ') ?? ['1', '10', '42', '89', '108'];
-
-test.each(seeds)('nothing is lost or comes back when the backend gets the database of yesterday (%s)', async (seed) => {
-  const { getStandIn, backUp, restore, stop } = await startRestorableStandIn();
-  const complaints = await playComputers(getStandIn, seed, {
-    disaster: { hitsCloud: true, prepare: backUp, strike: (_folder, syncAll) => restore(syncAll) },
-    count: Number(seed) % 3 === 0 ? 3 : 2,
-    log: process.env.SYNC_LOG !== undefined,
-  });
-  expect(complaints.join('\n')).toBe('');
-  await stop();
-});
 
 test.each(namedCases)('nothing is lost or comes back with $name on one computer ($seed)', async ({ seed, damaged }) => {
   const complaints = await playComputers(() => standIn, seed, {

@@ -145,10 +145,7 @@ function setClock(error: number): void {
 export interface Disaster {
   /** On the day before. */
   prepare: (folder: string) => Promise<void>;
-  /** Lets every computer try to synchronise with `syncAll`. */
-  strike: (folder: string, syncAll: () => Promise<void>) => Promise<void>;
-  /** Files may be lost that only the cloud still had. */
-  hitsCloud?: boolean;
+  strike: (folder: string) => Promise<void>;
 }
 
 interface PlayOptions {
@@ -217,13 +214,6 @@ export async function playComputers(
     const bytes = await readFile(path).catch(() => undefined);
     return bytes && [...pictures].find(([, picture]) => picture.equals(bytes))?.[0];
   };
-  async function listPicturesHere(): Promise<Set<string | undefined>> {
-    const results = computers.flatMap((one) => [
-      ...[...listWorks(one), ...listBin(one)].flatMap((job) => job.results),
-      ...listBin(one).flatMap(({ trashedResults = [] }) => trashedResults.map(({ result }) => result)),
-    ]);
-    return new Set(await Promise.all(results.map(({ imagePath }) => identify(imagePath))));
-  }
   const namePhoto = (name: string, projectId: string): string => `photo ${name} of ${projectId}`;
   const readPhotos = (project: CanvasProject | null) => {
     const node = project?.workflowNodes.find(({ id }) => id === 'queue');
@@ -519,11 +509,7 @@ export async function playComputers(
         // What went into the bin before its work was sent has its only file here.
         const binned = listBin(victim).flatMap(({ trashedResults = [] }) => namesOf(trashedResults));
         for (const name of binned) if (!wishes.isSafe(name, victim.name)) wishes.doom(name);
-        const here = disaster.hitsCloud && (await listPicturesHere());
-        if (here) for (const name of pictures.keys()) if (!here.has(name)) wishes.doom(`result ${name}`);
-        await disaster.strike(victim.folder, async () => {
-          for (const { service } of computers) await service.syncNow().catch(() => undefined);
-        });
+        await disaster.strike(victim.folder);
         for (let turn = 0; turn < 4; turn += 1) {
           for (const other of others) await other.attempt(() => act(other));
         }

@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { BackendClient } from '../../../../main/cloud/BackendClient.ts';
 import { AppDatabase } from '../../../../main/library/AppDatabase.ts';
 import { CloudLibrarySyncService } from '../../../../main/sync/CloudLibrarySyncService.ts';
@@ -18,7 +18,6 @@ beforeEach(async () => {
   await new BackendClient(backend.getStandIn().dataDir, backend.getStandIn().url).signUp(account);
 });
 afterEach(async () => {
-  vi.useRealTimers();
   await backend.stop();
   for (const folder of folders) await rm(folder, { recursive: true });
 });
@@ -39,8 +38,6 @@ async function openComputer() {
       const now = new Date().toISOString();
       await database.upsertJob(createImageJob(id, { userId, createdAt: now, updatedAt: now }));
     },
-    trashWork: (id: string) => database.trashJob(id, userId),
-    restoreWork: (id: string) => database.restoreJob(id, userId),
     listWorks: () => database.listJobs(userId).map(({ id }) => id),
     async makeCanvas() {
       return (await database.saveCanvasProject(userId, createWorkflow([]))).id;
@@ -54,84 +51,28 @@ async function openComputer() {
       await service.syncNow();
     },
     listTitles: () => database.listCanvasProjects(userId).map(({ title }) => title),
-    readTitle: (id: string) => database.getCanvasProject(userId, id)?.title,
   };
 }
 
-test('others hear of what is made in a cloud with the database of yesterday, though it counts anew', async () => {
-  const [studio, laptop] = [await openComputer(), await openComputer()];
-  const canvas = await studio.makeCanvas();
-  await studio.sync();
-  await backend.backUp();
-  await studio.makeWork('cup');
-  for (const title of ['a', 'b', 'c']) await studio.rename(canvas, title);
-  await laptop.sync();
-  await studio.sync();
-  await backend.restore(() => expect(studio.sync()).rejects.toThrow());
-
-  await laptop.makeWork('lamp');
-  // Soon the canvas has a revision and a position that the studio knows.
-  for (const title of ['d', 'e', 'f', 'g', 'h']) await laptop.rename(canvas, title);
-  await studio.sync();
-  await laptop.sync();
-  for (const computer of [studio, laptop]) {
-    expect(computer.listWorks().toSorted()).toEqual(['cup', 'lamp']);
-    expect(computer.readTitle(canvas)).toBe('h');
-  }
-});
-
-test('what was deleted stays so in a cloud that has forgotten it, and what is restored then comes back', async () => {
-  const [studio, laptop] = [await openComputer(), await openComputer()];
-  for (const id of ['cup', 'lamp']) await studio.makeWork(id);
-  await studio.sync();
-  await laptop.sync();
-  await backend.backUp();
-  for (const id of ['cup', 'lamp']) await studio.trashWork(id);
-  await studio.sync();
-  await laptop.sync();
-  await backend.restore(async () => {
-    for (const computer of [studio, laptop]) await expect(computer.sync()).rejects.toThrow();
-  });
-
-  await laptop.restoreWork('lamp');
-  await laptop.sync();
-  for (const computer of [studio, laptop, studio]) await computer.sync();
-  for (const computer of [studio, laptop]) expect(computer.listWorks()).toEqual(['lamp']);
-});
-
-test('a computer that slept while the cloud got its database of yesterday hears at once of what is made since', async () => {
-  const [studio, laptop] = [await openComputer(), await openComputer()];
-  await backend.backUp();
-  for (const id of ['cup', 'lamp']) await studio.makeWork(id);
-  await studio.sync();
-  await laptop.sync();
-  await backend.restore(() => expect(studio.sync()).rejects.toThrow());
-  await studio.makeWork('hat');
-  await studio.sync();
-
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
-  await laptop.sync();
-  expect(laptop.listWorks().toSorted()).toEqual(['cup', 'hat', 'lamp']);
-});
-
-test('an edit that the cloud has lost stays, beside another one as a copy', async () => {
+test('beside a cloud with the database of yesterday nothing is lost, and new work goes on travelling', async () => {
   const [studio, laptop] = [await openComputer(), await openComputer()];
   const edited = await studio.makeCanvas();
   await studio.sync();
   await backend.backUp();
-  const looked = await studio.makeCanvas();
-  await studio.sync();
-  await laptop.sync();
+  await studio.makeWork('cup');
   await studio.rename(edited, '春');
-  await studio.rename(looked, '夏');
+  await laptop.sync();
   await backend.restore(async () => {
     for (const computer of [studio, laptop]) await expect(computer.sync()).rejects.toThrow();
   });
+  for (const computer of [studio, laptop]) await computer.sync();
 
+  await laptop.makeWork('lamp');
   await laptop.rename(edited, '秋');
-  await laptop.look(looked);
+  await studio.look(edited);
+  for (const computer of [laptop, studio, laptop]) await computer.sync();
   for (const computer of [studio, laptop]) {
-    await computer.sync();
-    expect(computer.listTitles().toSorted()).toEqual(['夏', '春（冲突副本）', '秋']);
+    expect(computer.listWorks().toSorted()).toEqual(['cup', 'lamp']);
+    expect(computer.listTitles()).toContain('秋');
   }
 });

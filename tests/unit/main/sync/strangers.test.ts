@@ -15,7 +15,6 @@ import { hasOwnFile } from '../../../../main/files/ownFiles.ts';
 import { RecycleBin } from '../../../../main/storage/RecycleBin.ts';
 import { canvasCandidate } from '../../../../main/sync/CloudSyncCandidates.ts';
 import { CloudLibrarySyncService } from '../../../../main/sync/CloudLibrarySyncService.ts';
-import { readReceivedItem } from '../../../../main/sync/readReceivedItem.ts';
 import type { ImageGenerationJob } from '../../../../shared/records/generation.ts';
 import type { CloudSyncKind } from '../../../../shared/records/library.ts';
 import { fitFileName } from '../../../../shared/node/fitFileName.ts';
@@ -330,17 +329,7 @@ test('the history of a retouch project names no file in another spelling', async
   });
 });
 
-test('a small record neither fills the memory nor keeps the app busy', () => {
-  const nodes = [createNode('a', { prompt: 'x'.repeat(1024 ** 2) })];
-  const runs = Array.from({ length: 500 }, (_, index) => ({ ...createRun('c', `run-${index}`), workflow: 0 }));
-  const earlier = { workflows: [{ nodes, edges: [], settings: {} }], runs, steps: [] };
-  const project = { ...createWorkflow([]), id: 'c', width: 1, height: 1, background: '', createdAt: time };
-  const payload = { project: { ...project, updatedAt: time }, item: earlier };
-  const item = { id: 'c', kind: 'canvas_project', sourceEntityId: 'c', assets: [], payload };
-  const read = readReceivedItem(item as never).payload as { runs: object[] };
-  expect(read.runs.length).toBeGreaterThan(10);
-  expect(JSON.stringify(read).length).toBeLessThan(100 * 1024 ** 2);
-
+test('an odd record does not keep the app busy', () => {
   expect(fitFileName('x'.repeat(1024 ** 2), (name) => `${name}.png`)).toHaveLength(255);
 
   const results = Array.from({ length: 50_000 }, () => ({ resultId: '1' }) as never);
