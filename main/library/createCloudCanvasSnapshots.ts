@@ -1,10 +1,5 @@
 import type { CanvasProject, CanvasProjectVersion } from '../../shared/records/canvas.ts';
-import type {
-  CanvasQueueItem,
-  CanvasRunStep,
-  CanvasWorkflowRun,
-  ConfirmedWorkflow,
-} from '../../shared/records/workflow.ts';
+import type { CanvasQueueItem, CanvasRunStep, CanvasWorkflowRun } from '../../shared/records/workflow.ts';
 import { completeCanvasProject, writeCanvasProject } from './canvasProjectRows.ts';
 import {
   mapCanvasRunStepRow,
@@ -19,7 +14,6 @@ import { createCanvasVersions, toVersionRow } from './createCanvasVersions.ts';
 import { createCanvasWorkflowRecords } from './createCanvasWorkflowRecords.ts';
 import { createCloudCanvasExtensions } from './createCloudCanvasExtensions.ts';
 import { createCloudSyncRecords } from './createCloudSyncRecords.ts';
-import { createConfirmedWorkflows } from './createConfirmedWorkflows.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { upsertRow } from './rowWrites.ts';
 import { shrinkRun } from './shrinkRuns.ts';
@@ -33,7 +27,6 @@ export interface CloudCanvasSnapshot {
   /** Newest first; the steps follow in the same order. */
   runs: CanvasWorkflowRun[];
   steps: CanvasRunStep[];
-  confirmed?: ConfirmedWorkflow[];
   versions?: CanvasProjectVersion[];
   /** Retouch tasks of another computer: kept and sent back as they came. */
   aiTasks?: unknown[];
@@ -56,7 +49,6 @@ export function createCloudCanvasSnapshots(store: LibraryStore) {
   const workflows = createCanvasWorkflowRecords(store);
   const extensions = createCloudCanvasExtensions(store);
   const syncRecords = createCloudSyncRecords(store);
-  const { listConfirmedWorkflows, writeConfirmedWorkflows } = createConfirmedWorkflows(store);
 
   function listSynchronizedVersions(userId: string, projectId: string, ids?: string[]): CanvasProjectVersion[] {
     if (!ids) return versions.listCanvasProjectVersions(userId, projectId);
@@ -89,12 +81,10 @@ export function createCloudCanvasSnapshots(store: LibraryStore) {
     const { versionsPresent, versionIds, aiTasks } = extensions.getCloudCanvasExtensions(userId, projectId);
     const listed = listSynchronizedVersions(userId, projectId, versionIds);
     const isNew = syncRecords.getCloudSyncEntity(userId, 'canvas_project', projectId) === null;
-    const confirmed = listConfirmedWorkflows(userId, projectId);
     return withoutAbsentFields({
       project,
       queue,
       ...listTravellingRuns(userId, projectId),
-      confirmed: confirmed.length > 0 ? confirmed : undefined,
       versions: versionsPresent || (isNew && listed.length > 0) ? listed : undefined,
       aiTasks,
     });
@@ -270,7 +260,6 @@ export function createCloudCanvasSnapshots(store: LibraryStore) {
         const products = new Map(queue.map((item) => [item.id, item]));
         for (const run of runs) takeRun(shrinkRun(run, products.get(run.queueItemId)), progress.get(run.id));
         steps.forEach(takeStep);
-        writeConfirmedWorkflows(userId, id, snapshot.confirmed ?? []);
       });
       await store.persist();
     },

@@ -260,13 +260,7 @@ function galleryCandidate(item: GalleryItem): CloudSyncCandidate {
   };
 }
 
-export function canvasCandidate({
-  project,
-  runs,
-  confirmed,
-  versions,
-  ...rest
-}: CloudCanvasSnapshot): CloudSyncCandidate {
+export function canvasCandidate({ project, runs, versions, ...rest }: CloudCanvasSnapshot): CloudSyncCandidate {
   const hideGraph = (graph: WorkflowSnapshot): WorkflowSnapshot => ({
     ...graph,
     settings: withoutFolders(graph.settings),
@@ -289,9 +283,6 @@ export function canvasCandidate({
       project: { ...hideHistory(project), workflowSettings: restWorkflow(project.workflowSettings) },
       ...rest,
       runs: runs.map((run) => ({ ...run, workflowSnapshot: hideGraph(run.workflowSnapshot) })),
-      ...(confirmed && {
-        confirmed: confirmed.map((entry) => ({ ...entry, workflow: hideGraph(entry.workflow) })),
-      }),
       ...(versions && { versions: travellingVersions }),
     },
   };

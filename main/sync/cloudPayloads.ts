@@ -60,7 +60,7 @@ export function readGalleryItem(payload: unknown): GalleryItem | undefined {
 export function readCanvasSnapshot(payload: unknown): CloudCanvasSnapshot | undefined {
   const project = readMember(payload, 'project');
   if (typeof project?.id !== 'string' || !Array.isArray(project.nodes)) return undefined;
-  const { queue, runs, steps, confirmed, versions, aiTasks } = payload as Fields;
+  const { queue, runs, steps, versions, aiTasks } = payload as Fields;
   const readList = (list: unknown): never[] => (Array.isArray(list) ? (list as never[]) : []);
   const readExtension = (list: unknown): never[] | undefined => {
     if (list !== undefined && !Array.isArray(list)) throw new Error('Cloud canvas extension fields are invalid.');
@@ -72,7 +72,6 @@ export function readCanvasSnapshot(payload: unknown): CloudCanvasSnapshot | unde
     queue: readList(queue),
     runs: readList(runs),
     steps: readList(steps),
-    ...(Array.isArray(confirmed) && { confirmed: readList(confirmed) }),
     ...(ownVersions && { versions: ownVersions }),
     ...(ownTasks && { aiTasks: ownTasks }),
   };

@@ -2,8 +2,7 @@ import { listTickedImages } from '../../shared/infiniteCanvas/findProductWorkflo
 import { reachNodes } from '../../shared/infiniteCanvas/reachNodes.ts';
 import { uniteLists, uniteQueuePhotos } from '../../shared/infiniteCanvas/uniteQueuePhotos.ts';
 import type { CanvasProject } from '../../shared/records/canvas.ts';
-import type { CanvasQueueItem, ConfirmedWorkflow, WorkflowNode } from '../../shared/records/workflow.ts';
-import { uniteConfirmedWorkflows } from '../library/createConfirmedWorkflows.ts';
+import type { CanvasQueueItem, WorkflowNode } from '../../shared/records/workflow.ts';
 import { isEdited } from './decideExchange.ts';
 import { namePhoto, nameProduct } from './queueParts.ts';
 import type { RecordParts } from './recordParts.ts';
@@ -14,7 +13,6 @@ interface TravellingCanvas {
   queue?: CanvasQueueItem[];
   runs?: unknown;
   steps?: unknown;
-  confirmed?: ConfirmedWorkflow[];
 }
 
 interface CanvasVersion {
@@ -42,9 +40,6 @@ export function mergeCanvases(agreed: RecordParts | undefined, here: CanvasVersi
       (item) => entries.has(nameProduct(item)),
       ({ id }) => id,
     ),
-    ...((own.confirmed || other.confirmed) && {
-      confirmed: uniteConfirmedWorkflows(own.confirmed ?? [], other.confirmed ?? []),
-    }),
   };
 }
 

@@ -27,7 +27,6 @@ import type {
   CanvasQueueStatus,
   CanvasRunStep,
   CanvasWorkflowRun,
-  ConfirmedWorkflow,
   OrderedModel,
   WorkflowEdge,
   WorkflowNode,
@@ -264,11 +263,6 @@ const workflowSnapshot = shape<WorkflowSnapshot>()('nodes edges settings', {
   edges: listOf(workflowEdge),
   settings: workflowSettings,
 });
-const confirmedWorkflow = shape<ConfirmedWorkflow>()('itemIds workflow confirmedAt', {
-  itemIds: texts,
-  workflow: workflowSnapshot,
-  confirmedAt: time,
-});
 const workflowRun = shape<CanvasWorkflowRun>()(
   'id queueItemId graphRevision status workflowSnapshot createdAt updatedAt',
   {
@@ -303,7 +297,6 @@ const canvas = shape<CloudCanvasSnapshot>()('project', {
   queue: listOf(queueItem),
   runs: listOf(workflowRun),
   steps: listOf(runStep),
-  confirmed: listOf(confirmedWorkflow),
   versions: listOf(canvasVersion),
   aiTasks: listOf(record<CanvasAiEditTask>({ requestId: text })),
 });

@@ -2,9 +2,6 @@ import { expect, test } from 'vitest';
 import type { CanvasProject, CanvasProjectVersion } from '../../../../shared/records/canvas.ts';
 import type { CanvasRunStep } from '../../../../shared/records/workflow.ts';
 import type { CloudCanvasSnapshot } from '../../../../main/library/createCloudCanvasSnapshots.ts';
-import { readCanvasSnapshot } from '../../../../main/sync/cloudPayloads.ts';
-import { canvasCandidate } from '../../../../main/sync/CloudSyncCandidates.ts';
-import { payloadShapes } from '../../../../main/sync/receivedShapes.ts';
 import { createNode, createQueueItem, createRun, createStep, createWorkflow } from './canvasRecords.ts';
 import { createImageJob, openMemoryLibrary } from './testLibrary.ts';
 
@@ -50,31 +47,6 @@ test('a canvas arrives on another computer whole, and its runner rests there', a
   await other.deleteCanvasProject('ann', project.id);
   await other.upsertCloudCanvasSnapshot(snapshot);
   expect(other.getCanvasProject('ann', project.id)).toBe(null);
-});
-
-test('what was confirmed for waiting pictures travels, and the last word about each counts', async () => {
-  const { database, project, readSnapshot } = await openCanvas();
-  const confirm = (at: typeof database, prompt: string, confirmedAt: string, ...itemIds: string[]): void => {
-    const { workflowEdges: edges, workflowSettings: settings } = project;
-    const workflow = { nodes: [createNode('a', { prompt })], edges, settings };
-    at.writeConfirmedWorkflows('ann', project.id, [{ itemIds, workflow, confirmedAt }]);
-  };
-  for (const id of ['cup', 'hat', 'made']) {
-    const status = id === 'made' ? 'completed' : 'pending';
-    await database.upsertCanvasQueueItem(createQueueItem(project.id, id, { status }));
-  }
-  confirm(database, '木桌', '2025-03-01T08:00:00.000Z', 'cup', 'hat', 'made');
-  const { payload } = canvasCandidate(readSnapshot());
-  const arrived = readCanvasSnapshot(payloadShapes.canvas_project(JSON.parse(JSON.stringify(payload))))!;
-  expect(arrived.confirmed).toMatchObject([{ itemIds: ['cup', 'hat'] }]);
-
-  const other = await openMemoryLibrary();
-  await other.upsertCloudCanvasSnapshot(arrived);
-  confirm(other, '雪地', '2025-03-01T09:00:00.000Z', 'hat');
-  await other.upsertCloudCanvasSnapshot(arrived);
-  confirm(other, '海边', '2025-03-01T09:00:00.000Z', 'hat');
-  const readPrompt = (id: string) => other.getConfirmedWorkflow('ann', project.id, id)?.nodes[0]?.prompt;
-  expect(['cup', 'hat'].map(readPrompt)).toEqual(['木桌', '海边']);
 });
 
 const [early, late] = ['2025-03-01T08:00:00.000Z', '2025-03-01T08:02:00.000Z'];
