@@ -1,6 +1,6 @@
 import { clamp } from '../../../../shared/clamp.ts';
 import { setLayerRotation } from '../geometry/layerGeometry.ts';
-import { pictureCorners, sameCorners } from '../geometry/perspective.ts';
+import { findOutline, pictureCorners, sameCorners } from '../geometry/perspective.ts';
 import type {
   ImageLayer,
   PersonalCanvasDocument,
@@ -97,16 +97,16 @@ function placeLayer(
   const pivot = rotation === layer.rotation ? layer : setLayerRotation(layer, rotation);
   const width = clamp(pickFinite(updates.width, layer.width), 1, document.width * 8);
   const height = clamp(pickFinite(updates.height, layer.height), 1, document.height * 8);
-  const keep = (position: number, size: number, documentSize: number): number => {
+  const box = { x: pickFinite(updates.x, pivot.x), y: pickFinite(updates.y, pivot.y), width, height, rotation };
+  const outline = findOutline(box);
+  const findWayBack = (position: number, size: number, documentSize: number): number => {
     const kept = Math.min(reachableMargin, size);
-    return clamp(position, kept - size, Math.max(0, documentSize - kept));
+    return clamp(position, kept - size, Math.max(0, documentSize - kept)) - position;
   };
   return {
-    rotation,
-    width,
-    height,
-    x: keep(pickFinite(updates.x, pivot.x), width, document.width),
-    y: keep(pickFinite(updates.y, pivot.y), height, document.height),
+    ...box,
+    x: box.x + findWayBack(outline.x, outline.width, document.width),
+    y: box.y + findWayBack(outline.y, outline.height, document.height),
   };
 }
 

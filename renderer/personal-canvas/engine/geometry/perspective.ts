@@ -1,6 +1,7 @@
 import { layerLocalToDocument, pointInLayer } from './layerGeometry.ts';
 import type {
   CanvasPoint,
+  CanvasRect,
   ImageLayer,
   LayerBox,
   PerspectiveCorners,
@@ -21,6 +22,15 @@ export const layerCorners = (layer: LayerBox): PerspectiveCorners => ({
   bottomRight: rotatedLayerPoint(layer, layer.width, layer.height),
   bottomLeft: rotatedLayerPoint(layer, 0, layer.height),
 });
+
+/** The box around a layer as it is drawn, turned or warped. */
+export function findOutline(layer: LayerBox & { perspective?: PerspectiveCorners }): CanvasRect {
+  const corners = Object.values(layer.perspective ?? layerCorners(layer));
+  const xs = corners.map(({ x }) => x);
+  const ys = corners.map(({ y }) => y);
+  const [x, y] = [Math.min(...xs), Math.min(...ys)];
+  return { x, y, width: Math.max(...xs) - x, height: Math.max(...ys) - y };
+}
 
 /** Where the corners of the picture itself lie, which a flip exchanges. */
 export function pictureCorners(layer: ImageLayer): PerspectiveCorners {

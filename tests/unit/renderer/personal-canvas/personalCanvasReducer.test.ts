@@ -54,7 +54,8 @@ describe('a text layer', () => {
     [{ rotation: 190 }, { rotation: -170 }],
     [{ rotation: 180 }, { rotation: -180 }],
     [{ rotation: -180 }, { rotation: -180 }],
-    [{ rotation: 90 }, { x: 200, y: -76 }],
+    [{ rotation: 90 }, { x: 200, y: -100 }],
+    [{ rotation: 90, x: 5000 }, { x: 1076 }],
     [{ x: -5000 }, { x: -276 }],
     [
       { x: 5000, y: Number.NaN },
