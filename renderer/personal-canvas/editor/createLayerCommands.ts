@@ -1,7 +1,7 @@
 import { clamp } from '../../../shared/clamp.ts';
 import { createPersonalCanvasId } from '../engine/document/createPersonalCanvasId.ts';
-import { isOriginalLayer } from '../engine/document/layerEdits.ts';
-import { coversPoint, offsetPerspective } from '../engine/geometry/perspective.ts';
+import { isOriginalLayer, updateImageLayer } from '../engine/document/layerEdits.ts';
+import { coversPoint, findOutline, offsetPerspective } from '../engine/geometry/perspective.ts';
 import type {
   CanvasPoint,
   ImageLayer,
@@ -10,9 +10,11 @@ import type {
   TextLayer,
 } from '../engine/document/PersonalCanvasDocument.ts';
 import { createRepairLayer } from '../engine/document/personalCanvasLayers.ts';
+import { readAlpha } from '../engine/pixels/rasterRegions.ts';
 import { activeLayerOf } from './activeLayerOf.ts';
 import type { createArtboard } from './createArtboard.ts';
 import type { EditorContext } from './EditorContext.ts';
+import { findTopPictures } from './findTopPictures.ts';
 import { listOwnStrokes, listStrokeLayers } from './listStrokeLayers.ts';
 
 /** How far a copy lies from its original, in document pixels. */
@@ -42,18 +44,24 @@ export function createLayerCommands(
     }
   }
 
-  /** Lays a copy right above the layer, and above what was painted on it, and makes it active. */
+  /** Lays a copy, retouched as the layer is, right above it and what was painted on it, and makes it active. */
   function duplicateLayer(layer: PersonalCanvasLayer): void {
     const { document, rasterEngine } = store.get();
     if (!rasterEngine) return;
-    const copy = createCopy(layer);
-    if (copy.kind === 'raster') rasterEngine.duplicateRaster(layer.id, copy.id);
-    const picture = copy.kind === 'image' && rasterEngine.getImageSource(layer.id);
-    if (picture) rasterEngine.setImageSource(copy.id, picture);
     const strokes = layer.kind === 'image' ? listStrokeLayers(document, layer.id) : [];
     const { id: highestId } = strokes.at(-1) ?? layer;
-    const index = document.layers.findIndex(({ id }) => id === highestId);
-    dispatch({ type: 'layer/add', layer: copy, ...(index >= 0 && { index: index + 1 }) });
+    const index = document.layers.findIndex(({ id }) => id === highestId) + 1 || undefined;
+    const ownIds = listOwnStrokes(document, rasterEngine, layer);
+    const copies = [layer, ...strokes.filter(({ id }) => ownIds.includes(id))].map((source) => {
+      const copy = createCopy(source);
+      const picture = rasterEngine.getImageSource(source.id);
+      if (picture) rasterEngine.setImageSource(copy.id, picture);
+      if (source.kind === 'raster') rasterEngine.duplicateRaster(source.id, copy.id);
+      return copy;
+    });
+    moveCopy(copies);
+    const mergeKey = `copy-${copies[0]!.id}`;
+    for (const copy of copies.toReversed()) dispatch({ type: 'layer/add', layer: copy, index, mergeKey });
     showEditorToast(`已复制“${layer.name}”。`, 'success');
   }
 
@@ -64,23 +72,27 @@ export function createLayerCommands(
       name: `${layer.name} 副本`,
       locked: false,
     };
-    if (layer.kind === 'adjustment') return { ...layer, ...own };
-    if (layer.kind === 'raster') {
-      const stored = { imagePath: undefined, tilePaths: undefined, tiles: undefined };
-      return { ...layer, ...own, ...stored, role: isOriginalLayer(layer) ? 'merged' : layer.role };
-    }
-    const place = findCopyPlace(layer);
-    if (layer.kind === 'text' || !layer.perspective) return { ...layer, ...own, ...place };
-    const perspective = offsetPerspective(layer.perspective, place.x - layer.x, place.y - layer.y);
-    return { ...layer, ...own, ...place, perspective };
+    if (layer.kind !== 'raster') return { ...layer, ...own };
+    const stored = { imagePath: undefined, tilePaths: undefined, tiles: undefined };
+    return { ...layer, ...own, ...stored, role: isOriginalLayer(layer) ? 'merged' : layer.role };
   }
 
-  function findCopyPlace({ x, y, width, height }: TextLayer | ImageLayer): CanvasPoint {
+  /** Moves a text or picture, with what was painted on it, a little away from its original. */
+  function moveCopy(layers: PersonalCanvasLayer[]): void {
+    const [copy] = layers;
+    if (copy?.kind !== 'text' && copy?.kind !== 'image') return;
     const { document } = store.get();
-    return {
-      x: clamp(x + copyOffset, 0, Math.max(0, document.width - width)),
-      y: clamp(y + copyOffset, 0, Math.max(0, document.height - height)),
-    };
+    const { x, y, width, height } = findOutline(copy);
+    const right = clamp(x + copyOffset, 0, Math.max(0, document.width - width)) - x;
+    const down = clamp(y + copyOffset, 0, Math.max(0, document.height - height)) - y;
+    const place = { x: copy.x + right, y: copy.y + down };
+    if (copy.kind === 'text') {
+      Object.assign(copy, place);
+    } else {
+      const perspective = copy.perspective && offsetPerspective(copy.perspective, right, down);
+      const ids = layers.map(({ id }) => id);
+      updateImageLayer({ ...document, layers }, copy.id, { ...place, perspective }, ids);
+    }
   }
 
   function deleteEditorLayer(layer: PersonalCanvasLayer): void {
@@ -107,41 +119,44 @@ export function createLayerCommands(
     return layer;
   }
 
-  function findPaintIndex(): number {
+  /** Right above what is painted on the picture at this place in the stack; anything else would cover it, or be covered. */
+  function findPaintIndex(picture = -1): number {
     const { layers } = store.get().document;
-    const firstAdjustment = layers.findIndex(({ kind }) => kind === 'adjustment');
-    return firstAdjustment < 0 ? layers.length : firstAdjustment;
+    const next = layers.findIndex(({ kind }, index) => index > picture && kind !== 'raster');
+    return next < 0 ? layers.length : next;
   }
 
   /**
    * The layer that takes a stroke through these document points: the active one, else the one beside the place of a new
-   * layer. Moving the view makes another layer active; a new one after each time would soon slow everything down. Below
-   * a picture that the stroke touches, nothing would be seen of it.
+   * layer. Moving the view makes another layer active; a new one after each time would soon slow everything down.
    */
   function currentEditableRaster(points: readonly CanvasPoint[] = [], reach = 0): RasterLayer | null {
     const { document, rasterEngine } = store.get();
-    const { layers } = document;
-    const touched = layers.findLastIndex(
-      (layer) => layer.kind === 'image' && layer.visible && points.some((point) => coversPoint(layer, point, reach)),
-    );
-    const place = Math.max(findPaintIndex(), touched + 1);
-    const highest = place > touched + 1 ? place - 1 : place;
-    const near = layers.slice(touched + 1, highest + 1); // others may lie above a text, and cover it
+    if (!rasterEngine) return null;
+    const picture = Math.max(-1, ...findTopPictures(document, rasterEngine, points, reach));
+    const place = findPaintIndex(picture);
+    const near = document.layers.slice(Math.max(0, picture), place);
     const isUsable = (layer?: PersonalCanvasLayer): layer is RasterLayer =>
-      isPaintable(layer) && near.includes(layer) && !rasterEngine?.missingTiles.has(layer.id);
-    return [findActiveLayer(), layers[highest]].find(isUsable) ?? createStrokeTargetLayer(undefined, place);
+      isPaintable(layer) && near.includes(layer) && !rasterEngine.missingTiles.has(layer.id);
+    return [findActiveLayer(), near.at(-1)].find(isUsable) ?? createStrokeTargetLayer(undefined, place);
+  }
+
+  /** Whether a press at a document point means this text or picture: not where the picture is clear. */
+  function isPressed(layer: TextLayer | ImageLayer, point: CanvasPoint): boolean {
+    const { document, rasterEngine } = store.get();
+    const tolerance = findTolerance();
+    const drawn = layer.kind === 'image' ? rasterEngine?.renderLayer(document, layer) : null;
+    if (!drawn) return coversPoint(layer, point, tolerance);
+    return readAlpha(drawn, document.width, point, tolerance) > 0;
   }
 
   /** What lies under a document point, else the topmost layer that changes the picture as a whole. */
   function hitTestLayer(point: CanvasPoint): PersonalCanvasLayer | null {
-    const tolerance = findTolerance();
     const shown = store
       .get()
       .document.layers.filter(({ visible }) => visible)
       .toReversed();
-    const hit = shown.find(
-      (layer) => (layer.kind === 'text' || layer.kind === 'image') && coversPoint(layer, point, tolerance),
-    );
+    const hit = shown.find((layer) => (layer.kind === 'text' || layer.kind === 'image') && isPressed(layer, point));
     const isBehind = (layer: PersonalCanvasLayer): boolean =>
       layer.kind === 'adjustment' || (layer.kind === 'raster' && !isOriginalLayer(layer));
     return hit ?? shown.find(isBehind) ?? null;
@@ -173,6 +188,7 @@ export function createLayerCommands(
     deleteEditorLayer,
     createStrokeTargetLayer,
     currentEditableRaster,
+    isPressed,
     hitTestLayer,
     findTolerance,
     openLayerContextMenu,

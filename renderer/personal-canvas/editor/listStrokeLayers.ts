@@ -4,9 +4,9 @@ import type {
   PersonalCanvasLayer,
   RasterLayer,
 } from '../engine/document/PersonalCanvasDocument.ts';
-import { coversPoint, pictureCorners, sameCorners } from '../engine/geometry/perspective.ts';
+import { pictureCorners, sameCorners } from '../engine/geometry/perspective.ts';
 import type { PersonalCanvasRasterEngine } from '../engine/PersonalCanvasRasterEngine.ts';
-import { rasterHasContent } from '../engine/pixels/rasterRegions.ts';
+import { solidAlpha } from './findTopPictures.ts';
 
 /** The painted layers right over a picture: what follows the next picture was painted over that one. */
 export function listStrokeLayers({ layers }: PersonalCanvasDocument, pictureId: string): RasterLayer[] {
@@ -15,7 +15,7 @@ export function listStrokeLayers({ layers }: PersonalCanvasDocument, pictureId: 
   return above.slice(0, nextPicture === -1 ? undefined : nextPicture).filter((layer) => layer.kind === 'raster');
 }
 
-/** The painted layers that show nothing but retouched parts of a picture, and mean nothing without it. */
+/** The painted layers that show retouched parts of a picture, and mean nothing without it. */
 export function listOwnStrokes(
   document: PersonalCanvasDocument,
   engine: PersonalCanvasRasterEngine,
@@ -23,25 +23,24 @@ export function listOwnStrokes(
 ): string[] {
   if (picture.kind !== 'image') return [];
   return listStrokeLayers(document, picture.id)
-    .filter((layer) => !engine.missingTiles.has(layer.id) && liesWithin(picture, layer, document, engine))
+    .filter((layer) => !engine.missingTiles.has(layer.id) && liesOn(picture, layer, document, engine))
     .map(({ id }) => id);
 }
 
-function liesWithin(
+/** A brush reaches beyond the edge of what it retouches, so most of the strokes is enough. */
+function liesOn(
   picture: ImageLayer,
   { id, carried }: RasterLayer,
-  { width, height }: PersonalCanvasDocument,
+  document: PersonalCanvasDocument,
   engine: PersonalCanvasRasterEngine,
 ): boolean {
   if (carried) return sameCorners(carried.to, pictureCorners(picture));
-  const raster = engine.getRaster(id);
-  if (!raster || !rasterHasContent(raster)) return false;
-  const pixelSize = width / raster.width;
-  for (let pixel = 0; pixel < raster.width * raster.height; pixel += 1) {
-    if (!raster.data[pixel * 4 + 3]) continue;
-    const x = (((pixel % raster.width) + 0.5) * width) / raster.width;
-    const y = ((Math.floor(pixel / raster.width) + 0.5) * height) / raster.height;
-    if (!coversPoint(picture, { x, y }, pixelSize)) return false;
+  const strokes = engine.getRaster(id)?.data;
+  const below = engine.renderLayer(document, picture)?.data;
+  if (!strokes || !below) return false;
+  let balance = 0;
+  for (let alpha = 3; alpha < strokes.length; alpha += 4) {
+    if (strokes[alpha]) balance += below[alpha]! >= solidAlpha ? 1 : -1;
   }
-  return true;
+  return balance > 0;
 }

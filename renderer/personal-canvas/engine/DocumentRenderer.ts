@@ -74,6 +74,11 @@ export class DocumentRenderer extends LayerRasters {
     return picture;
   }
 
+  /** One layer's own pixels at the proxy's size, whether it is shown or not. */
+  renderLayer(document: PersonalCanvasDocument, layer: RasterLayer | TextLayer | ImageLayer): RasterImage | null {
+    return drawMaskedLayer(layer, this.#viewProxy(document));
+  }
+
   /** Goes on drawing the document as it is now, whatever is painted from now on. */
   takeSnapshot({ layers }: PersonalCanvasDocument): DocumentRenderer {
     const snapshot = new DocumentRenderer(this);

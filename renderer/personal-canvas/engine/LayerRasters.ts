@@ -44,8 +44,6 @@ export class LayerRasters {
   readonly fullResolution: SourcePicture;
   readonly proxy: RasterImage;
   readonly proxyScale: number;
-  /** The picture shows nothing, as that of an empty project. */
-  readonly isBlank: boolean;
   readonly rasters = new Map<string, RasterImage>();
   /** By layer and place; later tiles lie over earlier ones. */
   readonly fullResolutionTiles = new Map<string, Map<string, LayerTile>>();
@@ -61,12 +59,7 @@ export class LayerRasters {
   /** Takes a picture, or that of another engine without the layers. */
   constructor(source: SourcePicture | LayerRasters, proxySide = proxyMaxSide) {
     if (source instanceof LayerRasters) {
-      ({
-        fullResolution: this.fullResolution,
-        proxy: this.proxy,
-        proxyScale: this.proxyScale,
-        isBlank: this.isBlank,
-      } = source);
+      ({ fullResolution: this.fullResolution, proxy: this.proxy, proxyScale: this.proxyScale } = source);
       return;
     }
     const { width, height } = source;
@@ -75,7 +68,6 @@ export class LayerRasters {
     this.fullResolution = 'data' in source ? cloneRaster(source) : source;
     this.proxy = LayerRasters.createProxy(source, proxySide);
     this.proxyScale = fitProxySize(width, height, proxySide).scale;
-    this.isBlank = !rasterHasContent(this.proxy);
   }
 
   static createProxy(source: SourcePicture, maxSide = proxyMaxSide): RasterImage {

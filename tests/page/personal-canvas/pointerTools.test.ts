@@ -74,7 +74,7 @@ describe('strokes', () => {
     const names = () => readDocument().layers.map(({ name }) => name);
     expect(names().slice(-3)).toEqual(['叠加图片', '新修复图层', '文字']);
     editor.layers.duplicateLayer(picture);
-    expect(names().slice(-3)).toEqual(['新修复图层', '叠加图片 副本', '文字']);
+    expect(names().slice(-4)).toEqual(['新修复图层', '叠加图片 副本', '新修复图层 副本', '文字']);
     editor.history.undoEditor();
     editor.layers.deleteEditorLayer(picture);
     expect([names().slice(-2), readPixel(200, 150)]).toEqual([['全局调整', '文字'], 32]);
@@ -162,9 +162,9 @@ describe('strokes', () => {
   });
 
   test('a stroke beside a picture that was retouched goes below the texts again', async () => {
-    const { editor, drag, readDocument } = await open();
+    const { editor, layPicture, drag, readDocument } = await open();
     editor.dispatch({ type: 'layer/add', layer: createTextLayer({ x: 20, y: 20 }) });
-    editor.dispatch({ type: 'layer/add', layer: createImageLayer('/logo.png', 50, 50, { x: 300, y: 200 }) });
+    layPicture({ x: 300, y: 200, width: 50, height: 50 });
     editor.tools.selectEditorTool('clone');
     editor.store.set({ cloneSampleAnchor: { x: 200, y: 150 } });
     for (const place of [

@@ -65,7 +65,7 @@ export function createExporting({ store, tellOutcome }: EditorContext, saving: R
     const format = action === 'export' ? chosen : 'png';
     const layer = target.kind === 'image' ? findImageLayer(document, target.layerId) : null;
     const blob = layer
-      ? await renderImageLayerExport(picture, layer, format)
+      ? await renderImageLayerExport(picture, document, layer, format)
       : await renderTiledExport(picture, document, format, (share) => showProgress(Math.round(share * 96)));
     const title = toFileTitle(layer ? layer.name : props.source.title);
     const fileName = `${title}-${layer ? '单独导出' : '已修复'}.${format}`;

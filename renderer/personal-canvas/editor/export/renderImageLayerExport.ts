@@ -1,5 +1,10 @@
 import { applyMaskToAlpha } from '../../engine/pixels/compositeLayers.ts';
-import type { CanvasRect, ImageLayer, PersonalCanvasLayer } from '../../engine/document/PersonalCanvasDocument.ts';
+import type {
+  CanvasRect,
+  ImageLayer,
+  PersonalCanvasDocument,
+  PersonalCanvasLayer,
+} from '../../engine/document/PersonalCanvasDocument.ts';
 import { maxPersonalCanvasPixels, maxPersonalCanvasSide } from '../../engine/document/personalCanvasLimits.ts';
 import type { DocumentRenderer } from '../../engine/DocumentRenderer.ts';
 import { transformSelection } from '../../engine/selections/PersonalCanvasSelection.ts';
@@ -10,12 +15,14 @@ import { roundHalfUp } from '../../engine/pixels/roundHalfUp.ts';
 import { encodeRasterAs } from '../canvasPictures.ts';
 import type { PersonalCanvasExportFormat } from '../editorProps.ts';
 import { imageLayerBounds } from '../imageLayerBounds.ts';
+import { paintStrokesOn } from '../paintStrokesOn.ts';
 import { assertPsdLimits } from './assertPsdLimits.ts';
 import { writePersonalCanvasPsd } from './writePersonalCanvasPsd.ts';
 
-/** One picture of the document alone, turned and warped as it is there, also beyond the document's edges. */
+/** One picture of the document alone, as it was retouched, turned and warped there, also beyond the document's edges. */
 export async function renderImageLayerExport(
   engine: DocumentRenderer,
+  document: PersonalCanvasDocument,
   layer: ImageLayer,
   format: PersonalCanvasExportFormat,
 ): Promise<Blob> {
@@ -27,7 +34,9 @@ export async function renderImageLayerExport(
   if (Math.max(width, height) > maxPersonalCanvasSide || width * height > maxPersonalCanvasPixels) {
     throw new Error('当前图片元素尺寸过大，请缩小到 8192px 边长和 3200 万像素以内再导出。');
   }
-  const pixels = applyLayerMaskToRegion(rasterizeImageRegion(layer, picture, region), layer, region);
+  const retouched = rasterizeImageRegion(layer, picture, region);
+  paintStrokesOn(retouched, region, layer, document, engine);
+  const pixels = applyLayerMaskToRegion(retouched, layer, region);
   const composite = fade(pixels, layer.opacity);
   if (format !== 'psd') return encodeRasterAs(composite, format);
   const { name, visible, opacity } = layer;

@@ -3,17 +3,14 @@ import { isSameContent, writeContent } from '../../engine/document/documentText.
 import type {
   AdjustmentLayer,
   ImageAdjustments,
-  ImageLayer,
   PersonalCanvasDocument,
-  PersonalCanvasLayer,
 } from '../../engine/document/PersonalCanvasDocument.ts';
-import { effectiveCropRect } from '../../engine/geometry/cropGeometry.ts';
-import { coversPoint } from '../../engine/geometry/perspective.ts';
 import { createAdjustmentLayer } from '../../engine/document/personalCanvasLayers.ts';
 import type { PersonalCanvasSelection } from '../../engine/selections/PersonalCanvasSelection.ts';
 import { activeLayerOf } from '../activeLayerOf.ts';
 import type { EditorCore } from '../createEditor.ts';
 import type { EditorState } from '../EditorState.ts';
+import { isSeenFromAbove } from '../findTopPictures.ts';
 
 /** The topmost layer that adjusts exactly this selection, or everything when there is none. */
 export function findAdjustmentLayerFor(
@@ -38,24 +35,12 @@ export function findAdjustmentTarget({ document, rasterEngine }: EditorState): A
   const isFitting = active?.kind === 'adjustment' && (!selection || isSameArea(active.selection, selection));
   const target = isFitting ? active : findAdjustmentLayerFor(document, selection);
   if (!target) return null;
-  const hidesAll = (layer: PersonalCanvasLayer): boolean =>
-    layer.kind === 'image' && layer.visible && (rasterEngine?.isBlank || fillsView(layer, document));
-  return layers.slice(layers.indexOf(target)).some(hidesAll) ? null : target;
+  return !rasterEngine || isSeenFromAbove(document, rasterEngine, layers.indexOf(target)) ? target : null;
 }
 
 /** The edge of a selection is often softened only once its adjustment is seen. */
 const isSameArea = (a: PersonalCanvasSelection | null, b: PersonalCanvasSelection): boolean =>
   a !== null && isSameContent(writeContent({ ...a, feather: 0 }), writeContent({ ...b, feather: 0 }));
-
-/** Whether the picture leaves at most a narrow edge of the shown part free. */
-function fillsView(picture: ImageLayer, { cropRect, width, height }: PersonalCanvasDocument): boolean {
-  const shown = effectiveCropRect(cropRect, width, height);
-  return [0.1, 0.9].every((right) =>
-    [0.1, 0.9].every((down) =>
-      coversPoint(picture, { x: shown.x + right * shown.width, y: shown.y + down * shown.height }, 0),
-    ),
-  );
-}
 
 export function createAdjustments({ store, dispatch }: EditorCore) {
   /** Adjusts the selection, or the whole picture; the layer for it is made when it is first needed. */

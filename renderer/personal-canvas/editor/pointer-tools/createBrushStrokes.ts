@@ -92,7 +92,8 @@ export function createBrushStrokes({ store, dispatch, elements, artboard, layers
         showEditorToast('涂抹处在选区之外，没有变化；按 Ctrl+D 可取消选择。', 'warning');
       return;
     }
-    const reach = (stroke.options.size * document.width) / document.proxyWidth / 2;
+    // The brush may run over the edge of a picture beside what is retouched.
+    const reach = (stroke.options.size * document.width) / document.proxyWidth / 4;
     const layer = layers.currentEditableRaster(listUsedPoints(stroke).map(artboard.proxyToDocumentPoint), reach);
     if (!layer) return;
     stroke.layerId = layer.id;

@@ -5,12 +5,7 @@ import type {
   PersonalCanvasLayer,
   TextLayer,
 } from '../../engine/document/PersonalCanvasDocument.ts';
-import {
-  clonePerspective,
-  coversPoint,
-  pickPerspectiveCorner,
-  pointInPerspective,
-} from '../../engine/geometry/perspective.ts';
+import { clonePerspective, pickPerspectiveCorner, pointInPerspective } from '../../engine/geometry/perspective.ts';
 import type { EditorCore } from '../createEditor.ts';
 import type { EditorToolId } from '../editorTools.ts';
 import { listOwnStrokes } from '../listStrokeLayers.ts';
@@ -51,8 +46,7 @@ export function createLayerDrags(
     if (resizeHandle && isHandled(active)) {
       return { ...grabLayer(active, path, 'layer-resize'), mode: 'layer-resize', resizeHandle };
     }
-    const isHit = (layer: PersonalCanvasLayer): layer is BoxLayer =>
-      isHandled(layer) && coversPoint(layer, point, layers.findTolerance());
+    const isHit = (layer: PersonalCanvasLayer): layer is BoxLayer => isHandled(layer) && layers.isPressed(layer, point);
     const hit = document.layers.findLast(isHit);
     if (!hit) return pressBesideLayers(path);
     dispatch({ type: 'layer/select', layerId: hit.id });
@@ -122,7 +116,7 @@ export function createLayerDrags(
     if (perspective && pickPerspectiveCorner(point, perspective, layers.findTolerance())) return 'crosshair';
     const handle = findResizeHandle(layer, point);
     if (handle) return handle === 'nw' || handle === 'se' ? 'nwse-resize' : 'nesw-resize';
-    if (coversPoint(layer, point, layers.findTolerance())) return 'move';
+    if (layers.isPressed(layer, point)) return 'move';
     if (activeTool === 'move') return 'grab';
     return activeTool === 'text' ? 'text' : 'default';
   }

@@ -1,7 +1,7 @@
 import { effectiveCropRect } from '../geometry/cropGeometry.ts';
-import type { CanvasRect, CanvasSize } from '../document/PersonalCanvasDocument.ts';
+import type { CanvasPoint, CanvasRect, CanvasSize } from '../document/PersonalCanvasDocument.ts';
 import type { RasterImage } from './RasterImage.ts';
-import { intersectRects, isEmptyRect, normalizeRect } from '../geometry/rects.ts';
+import { clampRect, intersectRects, isEmptyRect, normalizeRect } from '../geometry/rects.ts';
 
 /** The bytes of a rect that lies inside the raster. */
 export function readRasterRect(raster: RasterImage, rect: CanvasRect): Uint8ClampedArray {
@@ -75,4 +75,22 @@ export function findContentRect({ width, height, data }: RasterImage): CanvasRec
 export function rasterHasContent(raster: RasterImage): boolean {
   for (let offset = 3; offset < raster.data.length; offset += 4) if (raster.data[offset]) return true;
   return false;
+}
+
+/** How solid a raster of the document is at a document point or, at most, within reach of it: from 0 to 255. */
+export function readAlpha(
+  { width, height, data }: RasterImage,
+  documentWidth: number,
+  { x, y }: CanvasPoint,
+  reach: number,
+): number {
+  const scale = width / documentWidth;
+  const [left, top, side] = [Math.floor((x - reach) * scale), Math.floor((y - reach) * scale), 2 * reach * scale + 1];
+  const area = clampRect({ x: left, y: top, width: side, height: side }, width, height);
+  let highest = 0;
+  for (let row = area.y; row < area.y + area.height && highest < 255; row += 1) {
+    const start = row * width + area.x;
+    for (let pixel = start; pixel < start + area.width; pixel += 1) highest = Math.max(highest, data[pixel * 4 + 3]!);
+  }
+  return highest;
 }

@@ -1,12 +1,12 @@
-import { keepOutline } from '../../engine/brushes/strokeEffects.ts';
-import type { CanvasPoint, ImageLayer, PersonalCanvasDocument } from '../../engine/document/PersonalCanvasDocument.ts';
-import { defaultTileSize, listGridTiles } from '../../engine/geometry/listGridTiles.ts';
-import { intersectRects, isEmptyRect } from '../../engine/geometry/rects.ts';
-import type { DocumentRenderer } from '../../engine/DocumentRenderer.ts';
-import { compositeLayers } from '../../engine/pixels/compositeLayers.ts';
-import type { RasterImage } from '../../engine/pixels/RasterImage.ts';
-import { rasterHasContent, readRasterRegion, wholeRect, writeRasterRect } from '../../engine/pixels/rasterRegions.ts';
-import { listStrokeLayers } from '../listStrokeLayers.ts';
+import { keepOutline } from '../engine/brushes/strokeEffects.ts';
+import type { CanvasPoint, ImageLayer, PersonalCanvasDocument } from '../engine/document/PersonalCanvasDocument.ts';
+import { defaultTileSize, listGridTiles } from '../engine/geometry/listGridTiles.ts';
+import { intersectRects, isEmptyRect } from '../engine/geometry/rects.ts';
+import type { DocumentRenderer } from '../engine/DocumentRenderer.ts';
+import { compositeLayers } from '../engine/pixels/compositeLayers.ts';
+import type { RasterImage } from '../engine/pixels/RasterImage.ts';
+import { rasterHasContent, readRasterRegion, wholeRect, writeRasterRect } from '../engine/pixels/rasterRegions.ts';
+import { listStrokeLayers } from './listStrokeLayers.ts';
 
 /** Gives a layer's picture, which begins at a document point, the strokes that were painted right over the layer. */
 export function paintStrokesOn(
