@@ -5,8 +5,8 @@ import { delay } from '../../shared/node/delay.ts';
 import { describeErrorAnswer } from './backendAnswers.ts';
 import { BackendNetworkError, unreachableMessage } from './backendErrors.ts';
 import type { BackendRequestInit, BackendSession, CapturedSession } from './session/BackendSession.ts';
-import { replaceBody } from './bufferResponse.ts';
-import { joinPieces } from './joinPieces.ts';
+import { bufferResponse } from './bufferResponse.ts';
+import { joinPieces, limitPieces } from './joinPieces.ts';
 import type { ManagedArtifactContext, ManagedRequestContext } from './managedJobRecords.ts';
 import {
   isManagedSessionPausedError,
@@ -21,7 +21,6 @@ import {
   createManagedOverflowError,
   MAX_MANAGED_JSON_RESPONSE_BYTES,
   readDeclaredLength,
-  readResponseBytesWithLimit,
 } from './readResponseBytesWithLimit.ts';
 import { receiveFile } from './receiveFile.ts';
 import type { ImageRetryOptions } from './retryOptions.ts';
@@ -73,9 +72,7 @@ export function createManagedTransport(session: BackendSession, timing: Required
     init: BackendRequestInit = {},
     context: ManagedRequestContext = {},
   ): Promise<unknown> {
-    const limit = MAX_MANAGED_JSON_RESPONSE_BYTES;
-    const answer = await managedFetchBufferedWithSession(captured, endpoint, init, context, limit);
-    return parseManagedJsonResponse(answer);
+    return parseManagedJsonResponse(await managedFetchBufferedWithSession(captured, endpoint, init, context));
   }
 
   /** What a job has made. Its bytes are as many and of the type as the job's record says. */
@@ -96,23 +93,23 @@ export function createManagedTransport(session: BackendSession, timing: Required
 
     const answer = await wait((signal) => ask({}, signal));
     if (!answer.ok) {
-      const bytes = await takeStep(callerSignal, timeoutMs, (signal, renew) => readBody(answer, limit, signal, renew));
-      throw await managedResponseError(replaceBody(answer, bytes));
+      throw await managedResponseError(
+        await takeStep(callerSignal, timeoutMs, (signal, renew) => bufferAnswer(answer, limit, signal, renew)),
+      );
     }
-    const pieces = receiveFile(answer, { askAgain: ask, wait, timing, signal: callerSignal });
     let total = 0;
     try {
       assertArtifactType(answer, context);
       if (readDeclaredLength(answer) > limit) throw createManagedOverflowError();
-      for await (const piece of pieces) {
+      const pieces = receiveFile(answer, { askAgain: ask, wait, timing, signal: callerSignal });
+      for await (const piece of limitPieces(pieces, limit, createManagedOverflowError)) {
         total += piece.length;
-        if (total > limit) throw createManagedOverflowError();
         yield piece;
       }
     } finally {
       await answer.body?.cancel().catch(() => undefined);
     }
-    assertArtifactSize(total, size);
+    if (size > 0 && total !== size) throw new Error('云端产物响应大小与任务声明不一致，已停止保存。');
     if (session.getSession()?.userId !== userId) throw new ManagedSessionPausedError();
   }
 
@@ -136,20 +133,16 @@ export function createManagedTransport(session: BackendSession, timing: Required
       }
       const context = { expectedUserId: captured.userId, signal, timeoutMs: deadline - Date.now() };
       const endpoint = '/api/generation/image-jobs';
-      const answer = await managedFetchBufferedWithSession(
-        captured,
-        endpoint,
-        init,
-        context,
-        MAX_MANAGED_JSON_RESPONSE_BYTES,
-      ).catch((error: unknown) => {
-        if (isManagedSessionPausedError(error)) throw error;
-        if (signal?.aborted && signal.reason instanceof Error) throw signal.reason;
-        // An attempt may take all the time that is left, and its timer may be a little ahead of the clock.
-        const isLast = signal?.aborted || isOver() || error instanceof OverdueError;
-        if (isLast) throw new BackendNetworkError(unreachableMessage, { cause: error });
-        return undefined;
-      });
+      const answer = await managedFetchBufferedWithSession(captured, endpoint, init, context).catch(
+        (error: unknown) => {
+          if (isManagedSessionPausedError(error)) throw error;
+          if (signal?.aborted && signal.reason instanceof Error) throw signal.reason;
+          // An attempt may take all the time that is left, and its timer may be a little ahead of the clock.
+          const isLast = signal?.aborted || isOver() || error instanceof OverdueError;
+          if (isLast) throw new BackendNetworkError(unreachableMessage, { cause: error });
+          return undefined;
+        },
+      );
       if (answer && (isFinalAnswer(answer, failures > 0) || (isOpenOutcomeStatus(answer.status) && isOver()))) {
         return answer;
       }
@@ -165,28 +158,16 @@ export function createManagedTransport(session: BackendSession, timing: Required
     captured: CapturedSession,
     endpoint: string,
     init: BackendRequestInit,
-    context: ManagedRequestContext,
-    maximumBytes: number,
-  ): Promise<Response> {
-    const { head, bytes } = await fetchWhole(captured, endpoint, init, context, maximumBytes);
-    return replaceBody(head, bytes);
-  }
-
-  /** The body stays apart from its answer, which would only give it back as a copy. */
-  async function fetchWhole(
-    captured: CapturedSession,
-    endpoint: string,
-    init: BackendRequestInit,
     { expectedUserId, signal: callerSignal, timeoutMs = timing.requestTimeoutMs }: ManagedRequestContext,
-    maximumBytes: number,
-  ): Promise<{ head: Response; bytes: Uint8Array }> {
+    maximumBytes = MAX_MANAGED_JSON_RESPONSE_BYTES,
+  ): Promise<Response> {
     assertManagedSessionUnchanged(captured);
     if (expectedUserId && expectedUserId !== captured.userId) throw new ManagedSessionPausedError();
     return takeStep(callerSignal, timeoutMs, async (signal, onMove) => {
-      const head = await session.authenticatedFetchWithSession(captured, endpoint, { ...init, signal, onMove });
-      const bytes = await readBody(head, maximumBytes, signal, onMove);
+      const answer = await session.authenticatedFetchWithSession(captured, endpoint, { ...init, signal, onMove });
+      const whole = await bufferAnswer(answer, maximumBytes, signal, onMove);
       assertManagedSessionUnchanged(captured);
-      return { head, bytes };
+      return whole;
     });
   }
 
@@ -228,14 +209,14 @@ async function takeStep<Answer>(
   }
 }
 
-function readBody(
-  response: Response,
+function bufferAnswer(
+  answer: Response,
   maximumBytes: number,
   signal: AbortSignal,
   onMove: () => void,
-): Promise<Uint8Array> {
-  const limit = response.ok ? maximumBytes : Math.min(maximumBytes, maximumErrorBytes);
-  return readResponseBytesWithLimit(response, limit, signal, undefined, onMove);
+): Promise<Response> {
+  const limit = answer.ok ? maximumBytes : Math.min(maximumBytes, maximumErrorBytes);
+  return bufferResponse(answer, limit, signal, undefined, onMove);
 }
 
 function readArtifactLimits(context: ManagedArtifactContext): { limit: number; size: number } {
@@ -251,10 +232,6 @@ function assertArtifactType({ headers }: { headers: Headers }, { expectedMimeTyp
   if (!type || type !== normalizeResponseMimeType(expectedMimeType)) {
     throw new Error('云端产物响应类型与任务声明不一致，已停止保存。');
   }
-}
-
-function assertArtifactSize(size: number, expectedSize: number): void {
-  if (expectedSize > 0 && size !== expectedSize) throw new Error('云端产物响应大小与任务声明不一致，已停止保存。');
 }
 
 /** The content of a success; anything else is thrown. */

@@ -1,4 +1,5 @@
 import { joinPieces, limitPieces } from './joinPieces.ts';
+import { readPieces } from './readPieces.ts';
 
 /** For every answer that is a record. */
 export const MAX_MANAGED_JSON_RESPONSE_BYTES = 2 * 1024 * 1024;
@@ -21,28 +22,12 @@ export async function readResponseBytesWithLimit(
     await response.body?.cancel().catch(() => undefined);
     throw createOverflowError();
   }
-  if (!response.body) return new Uint8Array();
-  const reader = response.body.getReader();
-  const stop = (): void => void reader.cancel().catch(() => undefined);
-  const readPieces = async function* (): AsyncGenerator<Uint8Array> {
-    for (;;) {
-      signal?.throwIfAborted();
-      const { done, value } = await reader.read();
-      signal?.throwIfAborted(); // a stopped stream looks like a finished one
-      if (done) return;
-      onPiece?.();
-      yield value;
-    }
-  };
-  signal?.addEventListener('abort', stop, { once: true });
-  try {
-    return await joinPieces(limitPieces(readPieces(), maximumBytes, createOverflowError), declared);
-  } catch (error) {
-    stop();
-    throw error;
-  } finally {
-    signal?.removeEventListener('abort', stop);
-  }
+  const pieces = readPieces(response, signal, async (step) => {
+    const piece = await step();
+    onPiece?.();
+    return piece;
+  });
+  return joinPieces(limitPieces(pieces, maximumBytes, createOverflowError), declared);
 }
 
 /** 0 where the answer tells none. */

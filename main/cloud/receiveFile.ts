@@ -1,17 +1,18 @@
 import { delay } from '../../shared/node/delay.ts';
 import { isOpenOutcomeStatus, isManagedSessionPausedError } from './managedRequestErrors.ts';
+import { readPieces, type Wait } from './readPieces.ts';
 import type { ImageRetryOptions } from './retryOptions.ts';
 
 export interface FileRequest {
   /** Asks for the file once more, with these headers. */
   askAgain: (headers: Record<string, string>, signal?: AbortSignal) => Promise<Response>;
-  /** Gives a step up that takes too long. Without it that is left to the line. */
-  wait?: <Answer>(step: (signal?: AbortSignal) => Promise<Answer>) => Promise<Answer>;
+  /** Without it that is left to the line. */
+  wait?: Wait;
   timing: Required<ImageRetryOptions>;
   signal?: AbortSignal;
 }
 
-const takeAnyTime: NonNullable<FileRequest['wait']> = (step) => step();
+const takeAnyTime: Wait = (step) => step();
 
 /**
  * The file behind an answer, piece by piece. After a break it goes on where it stopped, if the storage allows that: it has
@@ -23,25 +24,17 @@ export async function* receiveFile(answer: Response, request: FileRequest): Asyn
   let current = answer;
   let received = 0;
   for (;;) {
-    const reader = current.body?.getReader();
-    const stop = (): void => void reader?.cancel().catch(() => undefined);
-    signal?.addEventListener('abort', stop, { once: true });
     try {
-      for (;;) {
-        const piece = await wait(async () => reader?.read());
-        signal?.throwIfAborted(); // a stopped stream looks like a finished one
-        if (!piece?.value) return;
-        received += piece.value.length;
-        yield piece.value;
+      for await (const piece of readPieces(current, signal, wait)) {
+        received += piece.length;
+        yield piece;
       }
+      return;
     } catch (error) {
       const canGoOn = received > 0 && version.startsWith('"') && !signal?.aborted;
       const rest = canGoOn ? await askForRest(request, version, received) : undefined;
       if (!rest) throw error;
       current = rest;
-    } finally {
-      signal?.removeEventListener('abort', stop);
-      stop();
     }
   }
 }

@@ -1,7 +1,6 @@
 import type {
   DailyUsageTransactions,
   UsageAnalytics,
-  UsageStats,
   WalletSummary,
   WalletTransaction,
   WalletTransactionPage,
@@ -15,7 +14,6 @@ import {
   partOf,
   plain,
   plainMembers,
-  type Reader,
   record,
   text,
 } from '../../shared/node/recordReaders.ts';
@@ -52,20 +50,10 @@ export const walletSummary = mapped(
     { balancePoints: number },
     {
       ...each(plain, 'userId updatedAt'),
-      availablePoints: number,
-      reservedPoints: number,
-      refundPendingPoints: number,
-      totalUsedPoints: number,
-      totalRechargedPoints: number,
-      permanentPoints: number,
-      monthlyPoints: number,
-      totalGrantedPoints: number,
-      monthlyGrantedPoints: number,
-      monthlyReservedPoints: number,
-      monthlyExpiresAt: text,
-      todayUsedPoints: number,
-      todayUsageCount: number,
-      usageDate: text,
+      ...each(number, 'availablePoints reservedPoints refundPendingPoints totalUsedPoints totalRechargedPoints'),
+      ...each(number, 'permanentPoints monthlyPoints totalGrantedPoints monthlyGrantedPoints monthlyReservedPoints'),
+      ...each(number, 'todayUsedPoints todayUsageCount'),
+      ...each(text, 'monthlyExpiresAt usageDate'),
     },
   ),
   mapWallet,
@@ -88,15 +76,7 @@ export const transactionPage = record<WalletTransactionPage>(
 );
 export const dailyTransactions = record<DailyUsageTransactions>({ items });
 
-const counts: Record<keyof UsageStats, Reader<number>> = {
-  usedPoints: number,
-  usageCount: number,
-  imageCount: number,
-  videoCount: number,
-  imageTaskCount: number,
-  videoTaskCount: number,
-  taskCount: number,
-};
+const counts = each(number, 'usedPoints usageCount imageCount videoCount imageTaskCount videoTaskCount taskCount');
 const analytics = {
   range: record<UsageAnalytics['range']>({}, each(plain, 'days startDate endDate startAt endAt')),
   summary: record<UsageAnalytics['summary']>({}, { ...counts, activeDays: number }),
