@@ -34,22 +34,14 @@ export async function fetchAccountAvatar(
     init.signal.throwIfAborted();
     capture.assertCurrent();
   };
-  check();
-  const fresh = await session.ensureFreshSession(session.currentSession);
-  return session.sendWithRenewal(fresh, check, async (token) => {
+  const headers = {
+    ...init.headers,
+    // The announced length of a compressed answer is not that of its content, by which it is checked.
+    'Accept-Encoding': 'identity',
+    'X-Tovira-UserId': capture.userId,
+  };
+  return session.sendWithRenewal(path, { ...init, headers }, check, (cause) => {
     check();
-    const headers = {
-      ...init.headers,
-      // The announced length of a compressed answer is not that of its content, by which it is checked.
-      'Accept-Encoding': 'identity',
-      Authorization: `Bearer ${token}`,
-      'X-Tovira-UserId': capture.userId,
-    };
-    try {
-      return await session.fetchImpl(session.baseUrl + path, { ...init, headers });
-    } catch (cause) {
-      check();
-      throw new BackendNetworkError('头像服务暂时无法连接，请稍后刷新确认。', { cause });
-    }
+    return new BackendNetworkError('头像服务暂时无法连接，请稍后刷新确认。', { cause });
   });
 }

@@ -58,17 +58,13 @@ export class AccountNameChange {
       signal.throwIfAborted();
       throw new BackendNetworkError('无法保存账户名称，请检查网络连接后重试。', { cause });
     };
-    const fresh = await session.ensureFreshSession(session.currentSession);
-    const response = await session.sendWithRenewal(fresh, check, async (token) => {
-      check();
-      const request = {
-        method: 'PATCH',
-        headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${token}` },
-        body: JSON.stringify({ username }),
-        signal,
-      };
-      return session.fetchImpl(`${session.baseUrl}/api/me`, request).catch(failOnLine);
-    });
+    const request = {
+      method: 'PATCH',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify({ username }),
+      signal,
+    };
+    const response = await session.sendWithRenewal('/api/me', request, check, failOnLine);
     check();
     if (!response.ok) throw await session.responseError(response);
     const answer = parseJsonAnswer(await readText(response).catch(failOnLine));

@@ -158,21 +158,27 @@ export class BackendSession {
   }
 
   /**
-   * Sends with the session's token and, after a 401, once more with a renewed one. `assertCurrent` throws when that
-   * would go out under another account than the first time.
+   * Sends with a fresh token and, after a 401, once more with a renewed one. `assertCurrent` throws when that would go
+   * out under another account than the first time.
    */
   async sendWithRenewal(
-    session: StoredBackendSession,
+    endpoint: string,
+    init: BackendRequestInit,
     assertCurrent: () => void,
-    send: (token: string) => Promise<Response>,
+    describeFailure: (cause: unknown, isRepeated: boolean) => Error,
   ): Promise<Response> {
-    const response = await send(session.token);
-    if (response.status !== 401) return response;
+    const { token } = await this.takeFreshSession();
+    const send = (bearer: string): Promise<Response> => {
+      assertCurrent();
+      return this.#send(endpoint, withBearer(init, bearer), (cause) => describeFailure(cause, bearer !== token));
+    };
+    const response = await send(token);
+    // A refused refresh can't be mended by another one.
+    if (response.status !== 401 || endpoint === refreshEndpoint) return response;
     await response.body?.cancel().catch(() => undefined);
     assertCurrent();
-    const isRenewed = this.currentSession?.token !== session.token;
+    const isRenewed = this.currentSession?.token !== token;
     const renewed = isRenewed ? await this.takeFreshSession() : await this.refreshSession();
-    assertCurrent();
     return send(renewed.token);
   }
 
@@ -323,20 +329,15 @@ export class BackendSession {
   }
 
   async #sendSignedIn(endpoint: string, init: BackendRequestInit): Promise<Response> {
-    const session = await this.takeFreshSession();
-    const { userId } = session.session;
+    const { userId } = (await this.takeFreshSession()).session;
     const assertSameUser = (): void => {
       if (this.getSession()?.userId !== userId) throw new ObstacleError('session', '账号已切换，请重新操作。');
     };
-    const send = (token: string): Promise<Response> =>
-      this.#send(endpoint, withBearer(init, token), (cause) =>
-        token === session.token
-          ? new ObstacleError('line', unreachableMessage, { cause })
-          : new BackendNetworkError('登录会话已刷新，但请求重试失败，请检查网络连接后重试。', { cause }),
-      );
-    // A refused refresh can't be mended by another one.
-    if (endpoint === refreshEndpoint) return send(session.token);
-    return this.sendWithRenewal(session, assertSameUser, send);
+    return this.sendWithRenewal(endpoint, init, assertSameUser, (cause, isRepeated) =>
+      isRepeated
+        ? new BackendNetworkError('登录会话已刷新，但请求重试失败，请检查网络连接后重试。', { cause })
+        : new ObstacleError('line', unreachableMessage, { cause }),
+    );
   }
 
   async #send(
