@@ -36,8 +36,6 @@ import type { ImageRetryOptions } from './retryOptions.ts';
 /** Of a file, and of a page of changes with all that their canvases hold. */
 const maximumBytes = 512 * 1024 * 1024;
 const itemPath = (itemId: string): string => `/api/library/items/${encodeURIComponent(itemId)}`;
-const resultPath = (itemId: string, resultId: string): string =>
-  `${itemPath(itemId)}/results/${encodeURIComponent(resultId)}`;
 
 const libraryStatus = record<CloudLibraryStatus>({}, { enabled: flag });
 const asset = record<CloudLibraryAsset>({ id: name }, each(text, 'role sha256 status'));
@@ -80,28 +78,9 @@ export function createLibraryEndpoints(session: BackendSession, timing: Required
     await send(anything, 'DELETE', `${itemPath(itemId)}/permanent`);
   }
 
-  function trashCloudLibraryResultAsset(
-    itemId: string,
-    resultId: string,
-    reference: CloudResultAssetReference,
-  ): Promise<CloudResultAssetReceipt> {
-    return send(resultReceipt, 'POST', `${resultPath(itemId, resultId)}/trash`, reference);
-  }
-
-  function restoreCloudLibraryResultAsset(
-    itemId: string,
-    resultId: string,
-    reference: CloudResultAssetReference,
-  ): Promise<CloudResultAssetReceipt> {
-    return send(resultReceipt, 'POST', `${resultPath(itemId, resultId)}/restore`, reference);
-  }
-
-  function purgeCloudLibraryResultAsset(
-    itemId: string,
-    resultId: string,
-    reference: CloudResultAssetReference,
-  ): Promise<CloudResultAssetReceipt> {
-    return send(resultReceipt, 'DELETE', `${resultPath(itemId, resultId)}/permanent`, reference);
+  function changeResultAsset(method: string, action: string) {
+    return (itemId: string, resultId: string, reference: CloudResultAssetReference): Promise<CloudResultAssetReceipt> =>
+      send(resultReceipt, method, `${itemPath(itemId)}/results/${encodeURIComponent(resultId)}/${action}`, reference);
   }
 
   /** All three steps are one user's: a file never lands in the library of whoever has signed in meanwhile. */
@@ -167,9 +146,9 @@ export function createLibraryEndpoints(session: BackendSession, timing: Required
     trashCloudLibraryItem,
     restoreCloudLibraryItem,
     purgeCloudLibraryItem,
-    trashCloudLibraryResultAsset,
-    restoreCloudLibraryResultAsset,
-    purgeCloudLibraryResultAsset,
+    trashCloudLibraryResultAsset: changeResultAsset('POST', 'trash'),
+    restoreCloudLibraryResultAsset: changeResultAsset('POST', 'restore'),
+    purgeCloudLibraryResultAsset: changeResultAsset('DELETE', 'permanent'),
     uploadCloudLibraryAsset,
     downloadCloudLibraryAsset,
   };

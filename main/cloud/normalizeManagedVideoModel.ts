@@ -1,5 +1,5 @@
 import { clamp } from '../../shared/clamp.ts';
-import { plain, type Reader } from '../../shared/node/recordReaders.ts';
+import { oneOf, plain, type Reader } from '../../shared/node/recordReaders.ts';
 import type { ManagedVideoModel, VideoResolution, VideoSettlementMode } from '../../shared/records/models.ts';
 
 const providers = ['aliyun', 'volcano', 'tencent', 'tovira-cloud'] as const;
@@ -11,7 +11,7 @@ const readPlain: Reader<string> = plain;
 /** Rebuilds an entry of the backend's video catalogue. An incomplete one comes disabled, one of a foreign provider not at all. */
 export function normalizeManagedVideoModel(entry: unknown): ManagedVideoModel | undefined {
   const sent = (entry ?? {}) as Partial<Record<keyof ManagedVideoModel, unknown>>;
-  const providerId = findKnown(providers, sent.providerId);
+  const providerId = oneOf(providers)(sent.providerId);
   if (!providerId) return undefined;
 
   const minDurationSeconds = Math.max(1, readWhole(sent.minDurationSeconds) || 1);
@@ -22,8 +22,8 @@ export function normalizeManagedVideoModel(entry: unknown): ManagedVideoModel | 
   );
   const resolutions = readList(sent.resolutions).filter(isResolution);
   const aspectRatios = readList(sent.aspectRatios).map(readText).filter(Boolean);
-  const audioMode = findKnown(['model_native', 'selectable', 'none'] as const, sent.audioMode) ?? 'none';
-  const settlementMode: VideoSettlementMode | undefined = findKnown(settlementModes, sent.settlementMode);
+  const audioMode = oneOf(['model_native', 'selectable', 'none'] as const)(sent.audioMode) ?? 'none';
+  const settlementMode: VideoSettlementMode | undefined = oneOf(settlementModes)(sent.settlementMode);
   const pricingVersion = readText(sent.pricingVersion);
   const isComplete =
     sent.sourceMode === 'first_frame' &&
@@ -42,7 +42,7 @@ export function normalizeManagedVideoModel(entry: unknown): ManagedVideoModel | 
         ? '服务端视频模型规格不完整，当前模型暂未开放。'
         : readPlain(sent.disabledReason),
     sourceMode: 'first_frame',
-    aspectRatioMode: findKnown(['source', 'selectable'] as const, sent.aspectRatioMode) ?? 'selectable',
+    aspectRatioMode: oneOf(['source', 'selectable'] as const)(sent.aspectRatioMode) ?? 'selectable',
     audioMode,
     aspectRatios,
     durations,
@@ -54,7 +54,7 @@ export function normalizeManagedVideoModel(entry: unknown): ManagedVideoModel | 
       minDurationSeconds,
       maxDurationSeconds,
     ),
-    defaultResolution: findKnown(resolutions, sent.defaultResolution) ?? resolutions[0] ?? '720p',
+    defaultResolution: oneOf(resolutions)(sent.defaultResolution) ?? resolutions[0] ?? '720p',
     supportsImageToVideo: true,
     supportsAudio: sent.supportsAudio === true && audioMode !== 'none',
     pointsPerSecondByResolution: readPointsByResolution(sent.pointsPerSecondByResolution),
@@ -87,14 +87,10 @@ function readWholePoints(value: unknown): number | undefined {
 }
 
 const isPoints = (value: number): boolean => Number.isFinite(value) && value >= 0;
-const isResolution = (value: unknown): value is VideoResolution => findKnown(resolutionNames, value) !== undefined;
+const isResolution = (value: unknown): value is VideoResolution => oneOf(resolutionNames)(value) !== undefined;
 const readList = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 const readText = (value: unknown): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '';
-
-function findKnown<Value>(known: readonly Value[], value: unknown): Value | undefined {
-  return known.find((candidate) => candidate === value);
-}
 
 /** 0 for everything that is no number. */
 function readWhole(value: unknown): number {
