@@ -4,6 +4,7 @@ import { isValidPromptIdempotencyKey } from '../../../shared/promptIdempotencyKe
 import type {
   PromptBatchGenerationRequest,
   PromptBatchGenerationResult,
+  PromptBatchTarget,
   PromptDelivery,
   PromptDeliveryReceipt,
   PromptGenerationRequest,
@@ -35,7 +36,6 @@ type PromptResult = PromptGenerationResult | PromptBatchGenerationResult;
 
 interface PromptOrder {
   kind: 'single' | 'batch';
-  endpoint: string;
   body: FormData;
   /** Only for a request that has no key yet. */
   proposedKey: string;
@@ -93,44 +93,35 @@ export function createPromptEndpoints(
   }
 
   function generatePromptForDelivery(request: PromptGenerationRequest, signal?: AbortSignal): Promise<PromptDelivery> {
+    return ask('single', request, undefined, validatePromptGenerateResponse, signal);
+  }
+
+  async function generatePromptBatchForDelivery(
+    request: PromptBatchGenerationRequest,
+  ): Promise<PromptDelivery<PromptBatchGenerationResult>> {
+    const { targets } = request;
+    const nodeIds = targets.map(({ nodeId }) => nodeId);
+    return ask('batch', { ...request, mediaType: 'image' }, targets, (answer) =>
+      validatePromptBatchGenerateResponse(answer, nodeIds),
+    );
+  }
+
+  function ask<Result extends PromptResult>(
+    kind: PromptOrder['kind'],
+    request: PromptGenerationRequest,
+    targets: PromptBatchTarget[] | undefined,
+    validate: (answer: unknown) => Result,
+    signal?: AbortSignal,
+  ): Promise<PromptDelivery<Result>> {
     return repeatAfterRenewal(async () => {
       const captured = await capturePromptSession();
       const content = createPromptContent(request, request.mediaType ?? 'image');
-      const { body, images } = await packPromptRequest(requireOwnFiles, request, content);
-      const signature = createClientPromptRequestSignature('single', content, [], images);
-      const order: PromptOrder = {
-        kind: 'single',
-        endpoint: '/api/prompt/generate',
-        body,
-        proposedKey: requirePromptIdempotencyKey(request.idempotencyKey),
-        registryId: createPromptRegistryId(captured.userId, signature),
-        captured,
-        validate: validatePromptGenerateResponse,
-      };
-      return (await fulfil(order, signal)) as PromptDelivery;
-    });
-  }
-
-  function generatePromptBatchForDelivery(
-    request: PromptBatchGenerationRequest,
-  ): Promise<PromptDelivery<PromptBatchGenerationResult>> {
-    return repeatAfterRenewal(async () => {
-      const captured = await capturePromptSession();
-      const { targets } = request;
-      const content = createPromptContent(request, 'image');
       const { body, images } = await packPromptRequest(requireOwnFiles, request, { ...content, targets });
-      const signature = createClientPromptRequestSignature('batch', content, targets, images);
-      const nodeIds = targets.map(({ nodeId }) => nodeId);
-      const order: PromptOrder = {
-        kind: 'batch',
-        endpoint: '/api/prompt/generate-batch',
-        body,
-        proposedKey: requirePromptIdempotencyKey(request.idempotencyKey),
-        registryId: createPromptRegistryId(captured.userId, signature),
-        captured,
-        validate: (answer) => validatePromptBatchGenerateResponse(answer, nodeIds),
-      };
-      return (await fulfil(order)) as PromptDelivery<PromptBatchGenerationResult>;
+      const signature = createClientPromptRequestSignature(kind, content, targets ?? [], images);
+      const proposedKey = requirePromptIdempotencyKey(request.idempotencyKey);
+      const registryId = createPromptRegistryId(captured.userId, signature);
+      const delivery = await fulfil({ kind, body, proposedKey, registryId, captured, validate }, signal);
+      return delivery as PromptDelivery<Result>;
     });
   }
 
@@ -201,7 +192,7 @@ export function createPromptEndpoints(
   }
 
   async function deliver(order: PromptOrder, signal: AbortSignal): Promise<PromptDelivery<PromptResult>> {
-    const { kind, endpoint, body, captured, registryId, validate } = order;
+    const { kind, body, captured, registryId, validate } = order;
     const { entry, isNew } = await registry.change((entries, lastChange) =>
       claimPromptIdempotencyKey(entries, lastChange, registryId, order.proposedKey, (id) => flights.isUnderWay(id)),
     );
@@ -213,6 +204,7 @@ export function createPromptEndpoints(
     const onOutcomeOpen = (): void => {
       isOutcomeOpen = true;
     };
+    const endpoint = kind === 'batch' ? '/api/prompt/generate-batch' : '/api/prompt/generate';
     const attempt = { endpoint, body, key: entry.key, captured, signal, onOutcomeOpen };
     const answer = await sendWithRetry(session, attempt, timing);
     if (!answer.ok) {
