@@ -17,6 +17,7 @@ import {
   ManagedSessionPausedError,
   UnreadableAnswerError,
 } from './managedRequestErrors.ts';
+import type { Wait } from './readPieces.ts';
 import {
   createManagedOverflowError,
   MAX_MANAGED_JSON_RESPONSE_BYTES,
@@ -88,15 +89,10 @@ export function createManagedTransport(session: BackendSession, timing: Required
     // A download may outlast its token: it is its user's.
     const ask = async (headers: Record<string, string>, signal?: AbortSignal): Promise<Response> =>
       session.authenticatedFetchWithSession(await captureManagedSession(userId), endpoint, { headers, signal });
-    const wait = <Answer>(step: (signal?: AbortSignal) => Promise<Answer>): Promise<Answer> =>
-      takeStep(callerSignal, timeoutMs, step);
+    const wait: Wait = (step) => takeStep(callerSignal, timeoutMs, step);
 
     const answer = await wait((signal) => ask({}, signal));
-    if (!answer.ok) {
-      throw await managedResponseError(
-        await takeStep(callerSignal, timeoutMs, (signal, renew) => bufferAnswer(answer, limit, signal, renew)),
-      );
-    }
+    if (!answer.ok) throw await managedResponseError(await wait((signal) => bufferAnswer(answer, limit, signal)));
     let total = 0;
     try {
       assertArtifactType(answer, context);
@@ -212,8 +208,8 @@ async function takeStep<Answer>(
 function bufferAnswer(
   answer: Response,
   maximumBytes: number,
-  signal: AbortSignal,
-  onMove: () => void,
+  signal?: AbortSignal,
+  onMove?: () => void,
 ): Promise<Response> {
   const limit = answer.ok ? maximumBytes : Math.min(maximumBytes, maximumErrorBytes);
   return bufferResponse(answer, limit, signal, undefined, onMove);

@@ -116,16 +116,6 @@ export function mapWallet(wallet: BackendWallet): WalletSummary {
 }
 
 export function mapTransaction(transaction: BackendTransaction): WalletTransaction {
-  return {
-    id: transaction.id,
-    userId: transaction.userId,
-    type: transaction.type,
-    amountCents: transaction.amountPoints,
-    balanceAfterCents: transaction.balanceAfterPoints,
-    providerId: transaction.providerId,
-    modelId: transaction.modelId,
-    jobId: transaction.jobId,
-    note: transaction.note,
-    createdAt: transaction.createdAt,
-  };
+  const { amountPoints: amountCents, balanceAfterPoints: balanceAfterCents, ...others } = transaction;
+  return { ...others, amountCents, balanceAfterCents };
 }
