@@ -1,4 +1,3 @@
-import { isSameContent, writeContent } from '../engine/document/documentText.ts';
 import type { PersonalCanvasAction } from '../engine/history/PersonalCanvasAction.ts';
 import type { PersonalCanvasSelection } from '../engine/selections/PersonalCanvasSelection.ts';
 import type { EditorContext } from './EditorContext.ts';
@@ -52,8 +51,5 @@ const steps = { undo: -1, redo: 1 };
 export const canStepOnTrail = (state: EditorState, direction: Direction): boolean =>
   state.selectionTrail?.selections[state.selectionTrail.place + steps[direction]] !== undefined && isOnTrail(state);
 
-function isOnTrail({ selectionTrail: trail, document, undoStack, unfinishedStrokes }: EditorState): boolean {
-  if (trail?.undoStack !== undoStack || trail.unfinishedStrokes !== unfinishedStrokes) return false;
-  const known = writeContent({ selection: trail.selections[trail.place] });
-  return isSameContent(known, writeContent({ selection: document.selection }));
-}
+const isOnTrail = ({ selectionTrail: trail, undoStack, unfinishedStrokes }: EditorState): boolean =>
+  trail?.undoStack === undoStack && trail.unfinishedStrokes === unfinishedStrokes;

@@ -213,6 +213,38 @@ describe('regions', () => {
     editor.annotations.toggleAnnotationMode();
     expect(store.get().activeTool).toBe('move');
   });
+
+  test('leave the way back to what was selected before them', async () => {
+    const { editor, store, drag } = await open();
+    const { annotations, history, tools } = editor;
+    const read = () => store.get().document.selection;
+    const frame = (): void =>
+      drag([
+        [100, 100],
+        [120, 130],
+      ]);
+    editor.adjustments.setAdjustmentValue('exposure', 0.3);
+    tools.selectEditorTool('selection-brush');
+    drag([[50, 50]]);
+    const painted = read();
+
+    annotations.toggleAnnotationMode();
+    history.undoEditor();
+    expect(read()).toEqual(painted);
+    annotations.toggleAnnotationMode();
+    annotations.toggleAnnotationMode();
+    frame();
+    annotations.changeAnnotation(store.get().annotationDraft!.id, { text: '更亮' });
+    annotations.commitAnnotationDraft();
+    expect(read()).toBeNull();
+    history.undoEditor();
+    expect(read()).toEqual(painted);
+    annotations.showAnnotation(store.get().regionAnnotations[0]!);
+    expect(read()).toMatchObject({ type: 'rectangle', x: 100 });
+    history.undoEditor();
+    expect(read()).toEqual(painted);
+    expect(store.get().undoStack).toHaveLength(1);
+  });
 });
 
 describe('a result', () => {

@@ -8,9 +8,9 @@ import { maxAnnotationLength, maxRegionAnnotations, type RegionAnnotation } from
 type AnnotationChange = Partial<Pick<RegionAnnotation, 'text' | 'referenceImage'>>;
 
 /** The notes that say what an AI edit changes where. */
-export function createRegionAnnotations({ store, dispatch, elements, tools, showEditorToast }: EditorCore) {
+export function createRegionAnnotations(core: EditorCore) {
+  const { store, dispatch, elements, tools, selectionTrail, showEditorToast } = core;
   const focusAnnotationText = (): void => elements.annotationText?.focus();
-  const clearSelection = (): void => dispatch({ type: 'selection/set', selection: null });
 
   function toggleAnnotationMode(): void {
     const { activeTool, regionAnnotations } = store.get();
@@ -23,6 +23,7 @@ export function createRegionAnnotations({ store, dispatch, elements, tools, show
       showEditorToast('一次最多添加 8 条区域注释，请先删除或合并已有注释。', 'warning');
       return;
     }
+    selectionTrail.changeSelection({ type: 'selection/set', selection: null });
     cancelAnnotationDraft();
     tools.selectEditorTool('annotation', false);
     showEditorToast('请在图片上拖出需要修改的区域。');
@@ -51,7 +52,7 @@ export function createRegionAnnotations({ store, dispatch, elements, tools, show
 
   function cancelAnnotationDraft(): void {
     store.set({ annotationDraft: null });
-    clearSelection();
+    dispatch({ type: 'selection/set', selection: null });
   }
 
   function removeAnnotation(annotationId: string): void {
@@ -73,7 +74,8 @@ export function createRegionAnnotations({ store, dispatch, elements, tools, show
 
   /** Marks the region on the picture. */
   function showAnnotation({ rect }: RegionAnnotation): void {
-    dispatch({ type: 'selection/set', selection: { type: 'rectangle', ...rect, feather: 0 } });
+    const selection = { type: 'rectangle', ...rect, feather: 0 } as const;
+    selectionTrail.changeSelection({ type: 'selection/set', selection });
   }
 
   async function attachReference(
