@@ -1,5 +1,6 @@
 import { findHeir } from './findHeir.ts';
 import { focusArea } from './focusArea.ts';
+import { isTextField } from './isTextField.ts';
 import { focusableSelector } from './useModal.ts';
 
 /**
@@ -11,28 +12,32 @@ export function keepFocus(): () => void {
   /** The control that the focus belongs to. */
   let focused: HTMLElement | null = null;
 
-  const wait = (control: HTMLElement): void => {
-    const { activeElement } = document;
-    const place = control.parentElement!;
-    if (!control.matches(':disabled')) {
-      if (activeElement === place) control.focus({ preventScroll: true });
-    } else if (activeElement === document.body || activeElement === control) {
-      focusArea(place);
-      focused = control;
-    }
-  };
+  /** Disabled for a while: its place has the focus, or lends it to a dialog. */
+  let waiting: HTMLElement | null = null;
+
   const inherit = (changes: readonly MutationRecord[]): void => {
+    if (waiting && !waiting.matches(':disabled')) {
+      if (document.activeElement === waiting.parentElement) waiting.focus({ preventScroll: true });
+      waiting = null;
+    }
+    const { activeElement } = document;
     const lost = focused;
-    if (lost?.isConnected) return wait(lost);
-    if (!lost || document.activeElement !== document.body) return;
+    if (lost?.isConnected) {
+      if (!lost.matches(':disabled') || (activeElement !== document.body && activeElement !== lost)) return;
+      focusArea(lost.parentElement!);
+      focused = waiting = lost;
+      return;
+    }
+    if (!lost || activeElement !== document.body) return;
     const heir = findHeir(changes, lost);
-    const place = heir instanceof HTMLElement ? heir : heir?.parentElement;
+    const place = heir instanceof HTMLElement && !isTextField(heir) ? heir : heir?.parentElement;
     if (!place) return;
     focused = null;
     const order = [...findRoot(lost).querySelectorAll(focusableSelector)].indexOf(lost);
     const controls = listStops(place);
     const heirControl = controls[order] ?? controls.at(-1);
-    if (heirControl) heirControl.focus({ preventScroll: true });
+    // Nobody chose to write there: the next key may be a shortcut.
+    if (heirControl && !isTextField(heirControl)) heirControl.focus({ preventScroll: true });
     else focusArea(place);
   };
   const observer = new MutationObserver((changes) => queueMicrotask(() => inherit(changes)));

@@ -1,5 +1,6 @@
 import { type RefObject, useEffectEvent, useLayoutEffect } from 'react';
 import { focusArea } from './focusArea.ts';
+import { isTextField } from './isTextField.ts';
 
 /** What stays usable beside an open dialog, such as the notices. */
 export const companions = '[data-beside-dialogs]';
@@ -75,7 +76,7 @@ function focusNeighbour(surroundings: readonly HTMLElement[]): void {
   const controls = place?.querySelectorAll<HTMLElement>(focusableSelector) ?? [];
   const stop = [...controls].find(({ tabIndex }) => tabIndex >= 0);
   const area = place ?? document.querySelector('main');
-  if (stop) stop.focus({ preventScroll: true });
+  if (stop && !isTextField(stop)) stop.focus({ preventScroll: true });
   else if (area) focusArea(area);
 }
 

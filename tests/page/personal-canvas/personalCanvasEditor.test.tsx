@@ -9,14 +9,15 @@ import { PersonalCanvasEditor } from '../../../renderer/personal-canvas/editor/P
 import { createPersonalCanvasDocument } from '../../../renderer/personal-canvas/engine/document/createPersonalCanvasDocument.ts';
 import { createTextLayer } from '../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
 import { keepFocus } from '../../../renderer/ui/keepFocus.ts';
+import { combineStops } from '../../../renderer/utils/combineStops.ts';
 import { createGate } from '../../doubles/createGate.ts';
 import { createEditorProps, servePictures } from '../../doubles/openTestEditor.ts';
 
-let stopServing = (): void => undefined;
+let stop = (): void => undefined;
 beforeEach(async () => {
-  stopServing = await servePictures();
+  stop = combineStops(await servePictures(), keepFocus());
 });
-afterEach(() => stopServing());
+afterEach(() => stop());
 
 const draw = (props: PersonalCanvasEditorProps) => (
   <div style={{ position: 'fixed', inset: 0 }}>
@@ -168,17 +169,27 @@ test('after a slider was dragged, Ctrl+Z takes that back, and Backspace deletes 
   await expect.element(brightness).toHaveValue('0');
 });
 
-test('who could not get a price goes on writing the request, and chooses no tools', async () => {
+const price = { quoteId: 'quote-1', confirmationToken: '', expiresAt: '', pricingVersion: 'v1', unitPoints: 12 };
+
+test.for([
+  ['could not get a price', '网络已断开'],
+  ['only looked at the price', '确认并生成'],
+])('who %s goes on writing the request, and chooses no tools', async ([, answer]) => {
   const line = createGate();
   await open({
-    onQuoteAiEdit: () => line.opened.then(() => Promise.reject(new Error('网络已断开'))),
+    onQuoteAiEdit: async (request) => {
+      await line.opened;
+      if (answer === '网络已断开') throw new Error(answer);
+      return { ...request, ...price, estimatedPoints: 12 };
+    },
   });
   const request = page.getByRole('textbox', { name: '整体修改要求' });
   await request.fill('更亮');
   await userEvent.keyboard('{Control>}{Enter}{/Control}');
   await expect.element(request).toBeDisabled();
   line.open();
-  await expect.element(page.getByText('网络已断开')).toBeVisible();
+  await expect.element(page.getByText(answer!)).toBeVisible();
+  await userEvent.keyboard('{Escape}');
   await expect.element(request).toHaveFocus();
 });
 
@@ -196,7 +207,6 @@ test('the export popover comes with the pointer and stays when an export fails',
 });
 
 test('the export popover stays closed, though its button gets the focus back', async () => {
-  const endKeeping = keepFocus();
   const { button } = await open();
   const popover = page.getByRole('dialog', { name: '导出修复图片' });
   await expect.element(button('导出')).toBeEnabled();
@@ -207,7 +217,6 @@ test('the export popover stays closed, though its button gets the focus back', a
   await userEvent.keyboard('{Enter}{Tab}{Escape}');
   await expect.element(button('导出')).toHaveFocus();
   await expect.element(popover).not.toBeInTheDocument();
-  endKeeping();
 });
 
 test('an export can not be cancelled as if it were a fill, though the eraser is chosen', async () => {

@@ -153,3 +153,37 @@ test('a screen that takes the place of another leaves no focus to its backdrop',
   await screen.getByText('登录').click();
   await expect.element(screen.getByRole('main')).toHaveFocus();
 });
+
+test.for(['打开', '询问'])(
+  'a text field is not written into by keys that were meant for the page, after %s',
+  async (way) => {
+    function Page() {
+      const [step, setStep] = useState('start');
+      return (
+        <>
+          <main>
+            {step === 'open' ? (
+              <textarea aria-label="要求" />
+            ) : (
+              <p>
+                <button onClick={() => setStep('open')}>打开</button>
+                <button onClick={() => setStep('asked')}>询问</button>
+              </p>
+            )}
+          </main>
+          {step === 'asked' && (
+            <Dialog width="alert" title="打开照片？" onClose={() => setStep('start')}>
+              <button onClick={() => setStep('open')}>确定</button>
+            </Dialog>
+          )}
+        </>
+      );
+    }
+    const screen = await render(<Page />);
+    await screen.getByText(way).click();
+    if (way === '询问') await screen.getByText('确定').click();
+    await expect.element(screen.getByRole('main')).toHaveFocus();
+    await userEvent.keyboard('q');
+    await expect.element(screen.getByRole('textbox')).toHaveValue('');
+  },
+);

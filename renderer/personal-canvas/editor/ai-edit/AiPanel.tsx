@@ -1,5 +1,4 @@
 import { Aperture, Scan } from 'lucide-react';
-import { useEffect, useRef } from 'react';
 import { Button } from '../../../ui/Button.tsx';
 import { Segments } from '../../../ui/Segments.tsx';
 import { TextArea } from '../../../ui/TextArea.tsx';
@@ -26,28 +25,12 @@ const qualities = [
 /** Everything about AI edits: what to change where, its price, and what came of it. */
 export function AiPanel() {
   const { store } = useEditor();
-  const { isIdle, aiQuality, isPricing } = useEditorState((state) => ({
+  const { isIdle, aiQuality } = useEditorState((state) => ({
     isIdle: isEditorIdle(state),
     aiQuality: state.aiQuality,
-    isPricing: state.aiQuoting || state.pendingAiQuote !== null,
   }));
-  const lastFocused = useRef<HTMLElement>(null);
-  useEffect(() => {
-    if (!isPricing) return undefined;
-    // The control that asked for the price is disabled meanwhile and loses the focus; its letters would choose tools.
-    return () => {
-      if (document.activeElement === document.body) lastFocused.current?.focus({ preventScroll: true });
-    };
-  }, [isPricing]);
   return (
-    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- only notes which control has the focus
-    <aside
-      aria-label="AI 图片修改"
-      className={styles.panel}
-      onFocus={({ target }) => {
-        lastFocused.current = target;
-      }}
-    >
+    <aside aria-label="AI 图片修改" className={styles.panel}>
       <UnfinishedTasks />
       <AnnotationMode />
       <InputScope />
