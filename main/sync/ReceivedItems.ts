@@ -58,7 +58,7 @@ export class ReceivedItems {
     if (isGone) await this.removeLocalItem(item.kind, localId);
     // Without a link, what this version cannot read is not taken for something that was deleted here.
     else if (!(await this.materialize(version, payload, takeover))) return;
-    await (own ? library.agreeOn(item) : library.agreeOnNew(item));
+    await (version === item ? library.agreeOnTaken(item) : library.agreeOn(item));
   }
 
   /** Adds the cloud's versions and tasks to a canvas that was linked before canvases kept them. */

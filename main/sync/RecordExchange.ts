@@ -165,7 +165,7 @@ export class RecordExchange {
       await library.storeEntity({ ...entity, revision: link?.revision ?? 0 }, own.parts);
     }
     library.copyIds[own.localId] = completed.id;
-    await library.agreeOnNew(completed);
+    await library.agreeOnTaken(completed);
   }
 
   async #merge(item: CloudLibraryItem, own: PreparedCandidate, agreed: Agreement): Promise<void> {

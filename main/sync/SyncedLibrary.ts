@@ -137,8 +137,8 @@ export class SyncedLibrary {
     return this.storeEntity(entity, describeParts(item.kind, item.payload));
   }
 
-  /** As `agreeOn` for a record that was just made: what this version has added to it, or a copy's own ids, is no change. */
-  async agreeOnNew(item: CloudLibraryItem): Promise<void> {
+  /** As `agreeOn` for a record that was just stored: what is kept in another way here, as a copy's own ids, is no change. */
+  async agreeOnTaken(item: CloudLibraryItem): Promise<void> {
     await this.agreeOn(item);
     const localId = localIdForCloudItem(item);
     const own = await this.readCandidate(item.kind, localId);
