@@ -72,4 +72,9 @@ export class AppDatabase extends LibraryWithRecords {
       persist: () => Promise.resolve(),
     });
   }
+
+  override whenIdle(): Promise<void> {
+    if (this.isOpen) this.unsaved.writeWorkspacesWhole();
+    return super.whenIdle();
+  }
 }

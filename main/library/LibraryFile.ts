@@ -99,6 +99,10 @@ export class LibraryFile implements LibraryStore {
     return this.requireDb().transaction(change);
   }
 
+  get isOpen(): boolean {
+    return this.#database !== undefined;
+  }
+
   requireDb(): MemoryDatabase {
     if (!this.#database) throw new Error('Database has not been initialized.');
     return this.#database;

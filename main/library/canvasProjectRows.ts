@@ -8,7 +8,6 @@ import { optionalText, parseJsonColumn, withoutAbsentFields } from './columnValu
 import type { LibraryStore } from './LibraryStore.ts';
 import { upsertRow } from './rowWrites.ts';
 import type { Row } from '../../shared/node/sqliteEngine.ts';
-import { packSettings, unpackSettings } from './workflowActivity.ts';
 
 export const createDefaultWorkflowSettings = (): WorkflowSettings => ({
   templateId: 'blank',
@@ -41,7 +40,7 @@ export function writeCanvasProject(store: LibraryStore, project: CanvasProject, 
     graph_revision: project.graphRevision,
     repair_source_json: formatOptional(project.repairSource),
     personal_history_json: formatOptional(project.personalCanvasHistory),
-    workflow_settings_json: JSON.stringify(packSettings(project.workflowSettings)),
+    workflow_settings_json: JSON.stringify(project.workflowSettings),
     legacy_activity_json: JSON.stringify(project.legacyWorkflowActivity),
     viewport_json: formatOptional(project.viewport),
     grid_enabled: Number(project.gridEnabled),
@@ -123,9 +122,7 @@ export function mapCanvasProjectRow(row: Row): CanvasProject {
     workflowSchemaVersion,
     graphRevision: Number(row.graph_revision ?? 0),
     personalCanvasHistory: parseJsonColumn<unknown>(row.personal_history_json, undefined),
-    workflowSettings: unpackSettings(
-      parseJsonColumn<object>(row.workflow_settings_json, createDefaultWorkflowSettings()),
-    ),
+    workflowSettings: parseJsonColumn(row.workflow_settings_json, createDefaultWorkflowSettings()),
     legacyWorkflowActivity: parseJsonColumn(row.legacy_activity_json, activityOfOldQueue),
     viewport: parseJsonColumn<unknown>(row.viewport_json, undefined),
     gridEnabled: row.grid_enabled !== 0,

@@ -21,7 +21,6 @@ import { parseJsonColumn, withoutAbsentFields } from './columnValues.ts';
 import { createCloudSyncRecords } from './createCloudSyncRecords.ts';
 import { createDeletions } from './createDeletions.ts';
 import type { LibraryStore } from './LibraryStore.ts';
-import { packSettings } from './workflowActivity.ts';
 
 const smallestSide = 320;
 const headColumns = `id, user_id, canvas_kind, title, width, height, background, workflow_queue_json,
@@ -168,7 +167,7 @@ export function createCanvasProjects(store: LibraryStore) {
       const workflowSettings = withoutAbsentFields({ ...project.workflowSettings, ...patch });
       const updatedAt = new Date().toISOString();
       store.run('UPDATE canvas_projects SET workflow_settings_json = ?, updated_at = ? WHERE id = ? AND user_id = ?', [
-        JSON.stringify(packSettings(workflowSettings)),
+        JSON.stringify(workflowSettings),
         updatedAt,
         projectId,
         userId,

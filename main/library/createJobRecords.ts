@@ -1,6 +1,6 @@
 import type { GenerationJob, TrashedGenerationJob } from '../../shared/records/generation.ts';
 import { optionalText } from './columnValues.ts';
-import { addTrashMark, deleteJob, findJob, readJob, removeTrashMark, updateJob, writeJob } from './jobRows.ts';
+import { addTrashMark, deleteJob, findJob, readJob, removeTrashMark, updateJob } from './jobRows.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { upsertRow } from './rowWrites.ts';
 import { hasTrashedResults, isDamaged, isOpen, orderKey } from './schema.ts';
@@ -52,7 +52,7 @@ export function createJobRecords(store: LibraryStore) {
         source_image_path: job.sourceImagePath,
         created_at: job.createdAt,
         updated_at: job.updatedAt,
-        payload_json: writeJob(job),
+        payload_json: JSON.stringify(job),
       };
       upsertRow(store, 'product_jobs', row, { key: ['id'], fixed: ['created_at'] });
       await store.persist();

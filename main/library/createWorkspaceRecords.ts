@@ -4,8 +4,12 @@ import { upsertRow } from './rowWrites.ts';
 
 const maximumSnapshotLength = 16 * 1024 * 1024;
 
-/** The row of what has changed since the last whole save: to write the large one anew for each letter would take long. */
-const changeKey = (userId: string): string => `${userId} change`;
+/**
+ * The row of what has changed since the last whole save: to write the large one anew for each letter would take long. It
+ * only lasts as long as the app runs.
+ */
+const changeMark = ' change';
+const changeKey = (userId: string): string => userId + changeMark;
 
 /** The generation workspace of each user as the page left it. Its content is the page's own. */
 export function createWorkspaceRecords(store: LibraryStore) {
@@ -19,14 +23,32 @@ export function createWorkspaceRecords(store: LibraryStore) {
   };
   /** The texts that were last saved whole: to read a large one anew for each letter would take long. */
   const wholeTexts = new Map<string, string>();
+  const writeWhole = (userId: string, snapshot: string): void => {
+    store.transaction(() => {
+      write(userId, snapshot);
+      store.run('DELETE FROM generation_workspaces WHERE user_id = ?', [changeKey(userId)]);
+    });
+    wholeTexts.set(userId, snapshot);
+  };
+  const getGenerationWorkspaceSnapshot = (userId: string): string | null => {
+    const snapshot = read(userId);
+    const changeText = read(changeKey(userId));
+    if (!snapshot || !changeText) return snapshot;
+    const change = JSON.parse(changeText) as WorkspaceChange;
+    // After a crash, an app that knows of no changes may have saved.
+    return snapshot.startsWith(change.oldStart) ? changeWorkspace(snapshot, change) : snapshot;
+  };
+
   return {
-    getGenerationWorkspaceSnapshot(userId: string): string | null {
-      const snapshot = read(userId);
-      const changeText = read(changeKey(userId));
-      if (!snapshot || !changeText) return snapshot;
-      const change = JSON.parse(changeText) as WorkspaceChange;
-      // An older version of the app, which knows of no changes, may have saved since.
-      return snapshot.startsWith(change.oldStart) ? changeWorkspace(snapshot, change) : snapshot;
+    getGenerationWorkspaceSnapshot,
+
+    /** For the end: whoever reads only a user's own row would take finished entries for open ones. */
+    writeWorkspacesWhole(): void {
+      const rows = store.rows('SELECT user_id FROM generation_workspaces WHERE user_id LIKE ?', [`%${changeMark}`]);
+      for (const row of rows) {
+        const userId = String(row.user_id).slice(0, -changeMark.length);
+        writeWhole(userId, getGenerationWorkspaceSnapshot(userId)!);
+      }
     },
 
     async saveGenerationWorkspaceSnapshot(userId: string, snapshot: string): Promise<void> {
@@ -35,11 +57,7 @@ export function createWorkspaceRecords(store: LibraryStore) {
       }
       const content = JSON.parse(snapshot) as { version?: unknown } | null;
       if (content?.version !== 1) throw new Error('生成工作区快照版本无效。');
-      store.transaction(() => {
-        write(userId, snapshot);
-        store.run('DELETE FROM generation_workspaces WHERE user_id = ?', [changeKey(userId)]);
-      });
-      wholeTexts.set(userId, snapshot);
+      writeWhole(userId, snapshot);
       await store.persist();
     },
 

@@ -1,18 +1,14 @@
 import { basename, dirname } from 'node:path';
 import type { GenerationJob } from '../../shared/records/generation.ts';
 import { createDeletions } from './createDeletions.ts';
-import { omitRepeatedPrompts, restoreRepeatedPrompts } from './jobPrompts.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { normalizeStoredJob } from './normalizeStoredJob.ts';
 import type { Row } from '../../shared/node/sqliteEngine.ts';
 
 // Single steps on the rows of jobs. Their callers write the file.
 
-export function readJob(row: Row): GenerationJob {
-  return normalizeStoredJob(restoreRepeatedPrompts(JSON.parse(String(row.payload_json)) as GenerationJob));
-}
-
-export const writeJob = (job: GenerationJob): string => JSON.stringify(omitRepeatedPrompts(job));
+export const readJob = (row: Row): GenerationJob =>
+  normalizeStoredJob(JSON.parse(String(row.payload_json)) as GenerationJob);
 
 export function findJob(store: LibraryStore, jobId: string, userId: string): GenerationJob | null {
   const [row] = store.rows('SELECT payload_json FROM product_jobs WHERE id = ? AND user_id = ?', [jobId, userId]);
@@ -64,7 +60,7 @@ export function updateJob(store: LibraryStore, job: GenerationJob): boolean {
   const changed = store.run(
     `UPDATE product_jobs SET provider_id = ?, status = ?, source_image_path = ?, updated_at = ?, payload_json = ?
      WHERE id = ? AND user_id = ?`,
-    [request.providerId, status, sourceImagePath, updatedAt, writeJob(job), id, userId],
+    [request.providerId, status, sourceImagePath, updatedAt, JSON.stringify(job), id, userId],
   );
   return changed > 0;
 }

@@ -1,5 +1,4 @@
 import type { WorkflowSettings } from '../../shared/records/workflow.ts';
-import { withoutAbsentFields } from './columnValues.ts';
 
 /**
  * Whose each setting of a workflow is; a new one doesn't compile before it stands here.
@@ -48,16 +47,4 @@ export function restWorkflow(settings: WorkflowSettings): WorkflowSettings {
 export function adoptWorkflowSettings(received: WorkflowSettings, own?: Partial<WorkflowSettings>): WorkflowSettings {
   const ofComputer = Object.entries(own ?? {}).filter(([setting]) => isOneOf(setting, 'switch', 'folder'));
   return { ...restWorkflow(received), ...Object.fromEntries(ofComputer) };
-}
-
-/** As the library holds them. What earlier versions have stored under the folder's own name may have come from anybody. */
-export const packSettings = (settings: WorkflowSettings): object => ({
-  ...settings,
-  outputDirectory: undefined,
-  chosenOutputDirectory: settings.outputDirectory,
-});
-
-export function unpackSettings(stored: object): WorkflowSettings {
-  const { chosenOutputDirectory, ...settings } = stored as WorkflowSettings & { chosenOutputDirectory?: string };
-  return withoutAbsentFields({ ...settings, outputDirectory: chosenOutputDirectory });
 }

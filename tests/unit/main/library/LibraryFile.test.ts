@@ -5,6 +5,7 @@ import { setImmediate } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { AppDatabase } from '../../../../main/library/AppDatabase.ts';
 import { loadSqlite } from '../../../../shared/node/sqliteEngine.ts';
+import { createWorkflow } from './canvasRecords.ts';
 import { createImageJob, createTestFolder, openMemoryLibrary } from './testLibrary.ts';
 
 const refusal = '本地数据库文件无法读取或已损坏；为避免覆盖原数据，软件已停止初始化。请先备份数据目录再进行恢复。';
@@ -200,4 +201,30 @@ test('a large library is written whole only now and then, and loses nothing', as
   await writeFile(logPath, log); // as if the program had died before it could remove the log
   const last = await openLibrary(folder);
   expect(last.listAllStoredJobs('ann')).toMatchObject([{ id: 'b' }]);
+});
+
+test('whoever opens the file after an orderly end with any SQLite reads what was last there', async () => {
+  const folder = await createTestFolder();
+  const database = await openLibrary(folder);
+  const [oldStart, newStart] = ['{"version":1,"savedAt":"1"', '{"version":1,"savedAt":"2"'];
+  await database.saveGenerationWorkspaceSnapshot('ann', `${oldStart},"status":"queued"}`);
+  const change = { oldStart, newStart, from: 11, to: 17, text: 'completed' };
+  await database.changeGenerationWorkspaceSnapshot('ann', change);
+  const result = { resultId: '1', imagePath: '/works/a.png', presetId: 'main', promptUsed: '木桌上' } as never;
+  const job = createImageJob('job', { results: [result], promptSnapshots: { main: '木桌上' } });
+  await database.upsertJob(job);
+  const workflowSettings = { templateId: 'blank', runnerIntent: 'paused', maxParallelNodes: 2, continueOnError: true };
+  const settings = { ...workflowSettings, outputDirectory: '/done' } as never;
+  await database.saveCanvasProject('ann', createWorkflow([], [], { workflowSettings: settings }));
+  await database.whenIdle();
+
+  const openDatabase = await loadSqlite();
+  const stored = openDatabase(await readFile(database.dbPath));
+  const readAll = (query: string) =>
+    stored.rows(query).map((row) => JSON.parse(String(Object.values(row)[0])) as unknown);
+  expect(readAll('SELECT snapshot_json FROM generation_workspaces')).toEqual([
+    { version: 1, savedAt: '2', status: 'completed' },
+  ]);
+  expect(readAll('SELECT payload_json FROM product_jobs')).toEqual([job]);
+  expect(readAll('SELECT workflow_settings_json FROM canvas_projects')).toEqual([settings]);
 });

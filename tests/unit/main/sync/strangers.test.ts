@@ -209,7 +209,7 @@ test('what this computer watches, writes to and starts is decided here', async (
   expect(JSON.stringify(payload)).not.toMatch(/\/photos|\/done/);
   expect(payload.project.workflowSettings).toEqual({ ...settings, runnerIntent: 'paused', watchEnabled: false });
 
-  const evil = { ...own, watchDirectory: home, outputDirectory: home, chosenOutputDirectory: home };
+  const evil = { ...own, watchDirectory: home, outputDirectory: home };
   const project = { ...payload.project, workflowSettings: { ...settings, ...evil, maxParallelNodes: 4 } };
   await put('canvas_project', id, { ...payload, project });
   await put('canvas_project', 'new', { project: { ...project, id: 'new' } });
