@@ -29,7 +29,8 @@ export async function putPresigned(
   signal?: AbortSignal,
 ): Promise<boolean> {
   const { protocol, origin } = new URL(uploadUrl);
-  if (protocol !== 'https:' && origin !== new URL(baseUrl).origin) return false;
+  const isSafe = protocol === 'https:' || origin === new URL(baseUrl).origin;
+  if (!isSafe) throw new Error('云端指定的上传地址不安全，文件没有发送。');
   const headers = [...new Headers(named)].filter(([header]) => storageHeader.test(header));
   const response = await fetchImpl(uploadUrl, { method: 'PUT', headers, body, signal });
   const content = await readText(response).catch(() => undefined);

@@ -150,6 +150,15 @@ test.each<[fault: string, action: FaultAction, context: Partial<ManagedArtifactC
   expect(await client.downloadManagedArtifact(id, artifactId, context)).toHaveLength(sizeBytes!);
 });
 
+test('a finished picture is fetched from where the backend sends the app on to', async () => {
+  const { id, artifacts } = await finish((await client.createManagedImageJob(order())).id);
+  const { id: artifactId, sizeBytes, mimeType } = artifacts![0]!;
+  const headers = { location: `${standIn.url}/api/generation/image-jobs/${id}/artifacts/${artifactId}?from=storage` };
+  standIn.control.rule({ match: artifact, action: { status: 302, headers } });
+  const context = { expectedMimeType: mimeType, maximumBytes: 10_000 };
+  expect(await client.downloadManagedArtifact(id, artifactId, context)).toHaveLength(sizeBytes!);
+});
+
 test('a video is fetched from the backend only', async () => {
   const context = { expectedMimeType: 'video/webm', maximumBytes: 1000 };
   for (const downloadUrl of ['', 'https://example.com/api/generation/video-jobs/1', '/api/wallet']) {

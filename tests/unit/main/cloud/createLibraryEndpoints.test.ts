@@ -86,9 +86,9 @@ test.each([
 });
 
 test.each([
-  ['http://192.168.1.1/apply', undefined],
-  ['https://storage.example/file', { 'content-type': 'image/png', 'x-amz-acl': 'private' }],
-])('a file goes to the place %s that the backend names with %j', async (uploadUrl, expected) => {
+  ['http://192.168.1.1/apply', undefined, '上传地址不安全'],
+  ['https://storage.example/file', { 'content-type': 'image/png', 'x-amz-acl': 'private' }, '云端文件上传失败'],
+])('a file goes to the place %s that the backend names with %j', async (uploadUrl, expected, failure) => {
   const headers = { 'Content-Type': 'image/png', 'x-amz-acl': 'private', Cookie: 'a=b', 'X-Forwarded-For': '::1' };
   standIn.control.rule({ match: { path: '/api/library/assets/uploads' }, action: { patch: { uploadUrl, headers } } });
   let sent: unknown;
@@ -98,7 +98,7 @@ test.each([
     return new Response(null, { status: 403 });
   });
   careful.currentSession = client.currentSession;
-  await expect(careful.uploadCloudLibraryAsset(filePath, picture)).rejects.toThrow('云端文件上传失败');
+  await expect(careful.uploadCloudLibraryAsset(filePath, picture)).rejects.toThrow(failure);
   expect(sent).toEqual(expected);
 });
 
