@@ -116,6 +116,7 @@ import type {
   WalletTransactionQuery,
 } from './records/wallet.ts';
 import type {
+  AgreedPoints,
   CanvasQueueItem,
   CanvasRunnerProgress,
   CanvasRunnerState,
@@ -257,16 +258,19 @@ export interface IpcRequests {
   'canvas:queue-list': (projectId: string) => CanvasQueueItem[];
   /** New pictures, or one that was removed or stopped. */
   'canvas:queue-enqueue': (
-    request: { projectId: string } & ({ filePaths: string[] } | { returningItemId: string; isWanted: boolean }),
+    request: { projectId: string } & (
+      | { filePaths: string[]; agreedPoints?: AgreedPoints }
+      | { returningItemId: string; isWanted: boolean }
+    ),
   ) => CanvasQueueItem[];
   'canvas:queue-reorder': (request: { projectId: string; itemIds: string[] }) => CanvasQueueItem[];
   'canvas:queue-remove': (projectId: string, itemId: string) => void;
   'canvas:queue-cancel': (projectId: string, itemId: string) => void;
-  'canvas:queue-retry': (projectId: string, ...itemIds: string[]) => void;
+  'canvas:queue-retry': (projectId: string, items: string | string[], agreedPoints?: AgreedPoints) => void;
   'canvas:runs-list': (projectId: string, ...itemIds: string[]) => CanvasWorkflowRun[];
   'canvas:run-steps-list': (runId: string) => CanvasRunStep[];
   'canvas:runner-get-state': (projectId: string) => CanvasRunnerState;
-  'canvas:runner-start': (projectId: string, ...itemIds: string[]) => CanvasRunnerState;
+  'canvas:runner-start': (projectId: string, itemIds?: string[], agreedPoints?: AgreedPoints) => CanvasRunnerState;
   'canvas:runner-pause': (projectId: string) => CanvasRunnerState;
   'canvas:watch-select-directory': () => string;
   'canvas:watch-set-directory': (request: { projectId: string; directory: string; enabled: boolean }) => void;

@@ -9,7 +9,6 @@ import { createCloudCanvasExtensions } from './createCloudCanvasExtensions.ts';
 import { createCloudCanvasSnapshots } from './createCloudCanvasSnapshots.ts';
 import { createCloudSyncListings } from './createCloudSyncListings.ts';
 import { createCloudSyncRecords } from './createCloudSyncRecords.ts';
-import { createConfirmedWorkflows } from './createConfirmedWorkflows.ts';
 import { createDeletions } from './createDeletions.ts';
 import { createGalleryRecords } from './createGalleryRecords.ts';
 import { createInterruptedWorkRecovery } from './createInterruptedWorkRecovery.ts';
@@ -18,6 +17,7 @@ import { createJobResultBin } from './createJobResultBin.ts';
 import { createLocalAccountRecords } from '../../unused/createLocalAccountRecords.ts';
 import { createMovedFolders } from './createMovedFolders.ts';
 import { createProductNames } from './createProductNames.ts';
+import { createRunAgreements } from './createRunAgreements.ts';
 import { createRunStepChoices } from './createRunStepChoices.ts';
 import { createWorkspaceRecords } from './createWorkspaceRecords.ts';
 import { LibraryFile } from './LibraryFile.ts';
@@ -36,7 +36,7 @@ const createRecords = (store: LibraryStore) => ({
   ...createCanvasAssetPaths(store),
   ...createCanvasVersions(store),
   ...createCanvasWorkflowRecords(store),
-  ...createConfirmedWorkflows(store),
+  ...createRunAgreements(store),
   ...createRunStepChoices(store),
   ...createCanvasRepairs(store),
   ...createInterruptedWorkRecovery(store),

@@ -4,6 +4,7 @@ import type {
   CanvasRunStep,
   CanvasWorkflowRun,
 } from '../../shared/records/workflow.ts';
+import { nowAfter } from '../../shared/nowAfter.ts';
 import { optionalText, parseJsonColumn, withoutAbsentFields } from './columnValues.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { upsertRow } from './rowWrites.ts';
@@ -81,6 +82,12 @@ export function writeCanvasRunStep(store: LibraryStore, step: CanvasRunStep): vo
   };
   const fixed = ['run_id', 'node_id', 'node_title', 'created_at'];
   upsertRow(store, 'canvas_run_steps', row, { key: ['id'], fixed });
+}
+
+/** For what the user changes about the steps of a run. */
+export function dateStepChange(store: LibraryStore, runId: string): string {
+  const [row] = store.rows('SELECT max(updated_at) AS last FROM canvas_run_steps WHERE run_id = ?', [runId]);
+  return nowAfter(String(row?.last));
 }
 
 export function mapCanvasQueueItemRow(row: Row): CanvasQueueItem {

@@ -11,6 +11,7 @@ import type {
 } from '../../shared/records/canvas.ts';
 import type { GalleryItem } from '../../shared/records/library.ts';
 import type { WorkflowNode } from '../../shared/records/workflow.ts';
+import { dateStepChange } from './canvasWorkflowRows.ts';
 import { withoutAbsentFields } from './columnValues.ts';
 import { createCanvasProjects } from './createCanvasProjects.ts';
 import { createCanvasVersions } from './createCanvasVersions.ts';
@@ -70,7 +71,7 @@ export function createCanvasRepairs(store: LibraryStore) {
     }
     store.run('UPDATE canvas_run_steps SET manual_overrides_json = ?, updated_at = ? WHERE id = ?', [
       overrides.length > 0 ? JSON.stringify(overrides) : null,
-      new Date().toISOString(),
+      dateStepChange(store, step.runId),
       step.id,
     ]);
     return project.workflowNodes;

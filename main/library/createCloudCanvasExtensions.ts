@@ -1,4 +1,3 @@
-import type { ConfirmedWorkflow } from '../../shared/records/workflow.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 
 /** What a canvas's cloud item carries beyond the local tables, kept so that an upload carries it again. */
@@ -8,7 +7,6 @@ export interface CloudCanvasExtensions {
   versionsPresent?: boolean;
   versionIds?: string[];
   aiTasks?: unknown[];
-  confirmed?: ConfirmedWorkflow[];
 }
 
 export function createCloudCanvasExtensions(store: LibraryStore) {

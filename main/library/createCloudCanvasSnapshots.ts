@@ -14,6 +14,7 @@ import { createCanvasVersions, toVersionRow } from './createCanvasVersions.ts';
 import { createCanvasWorkflowRecords } from './createCanvasWorkflowRecords.ts';
 import { createCloudCanvasExtensions } from './createCloudCanvasExtensions.ts';
 import { createCloudSyncRecords } from './createCloudSyncRecords.ts';
+import { createRunAgreements } from './createRunAgreements.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { upsertRow } from './rowWrites.ts';
 import { shrinkRun } from './shrinkRuns.ts';
@@ -49,6 +50,7 @@ export function createCloudCanvasSnapshots(store: LibraryStore) {
   const workflows = createCanvasWorkflowRecords(store);
   const extensions = createCloudCanvasExtensions(store);
   const syncRecords = createCloudSyncRecords(store);
+  const agreements = createRunAgreements(store);
 
   function listSynchronizedVersions(userId: string, projectId: string, ids?: string[]): CanvasProjectVersion[] {
     if (!ids) return versions.listCanvasProjectVersions(userId, projectId);
@@ -105,8 +107,15 @@ export function createCloudCanvasSnapshots(store: LibraryStore) {
     const own = findOwnItem(item);
     if (own && compareProgress(own, item) > 0) return;
     // Both computers may have queued the same picture.
-    if (own && own.id !== item.id) store.run('DELETE FROM canvas_queue_items WHERE id = ?', [own.id]);
+    if (own && own.id !== item.id) {
+      const names = [item.id, item.createdAt, own.id];
+      store.run('UPDATE canvas_queue_items SET id = ?, created_at = ? WHERE id = ?', names);
+    }
     writeCanvasQueueItem(store, item);
+    // What somebody has queued, changed or stopped elsewhere since is not made here before it is run here. One that only has
+    // another place goes on.
+    const isDecidedThere = own?.id === item.id && own.updatedAt !== item.updatedAt && own.sortOrder === item.sortOrder;
+    if (!own || isDecidedThere) agreements.writeAgreedPoints([item.id], {});
   }
 
   const findOwnItem = ({ userId, projectId, id, contentHash }: CanvasQueueItem): CanvasQueueItem | null =>

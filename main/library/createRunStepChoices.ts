@@ -1,6 +1,6 @@
 import type { CanvasRepairSource } from '../../shared/records/canvas.ts';
 import type { CanvasRunStep, RunStepChoice } from '../../shared/records/workflow.ts';
-import { writeCanvasRunStep } from './canvasWorkflowRows.ts';
+import { dateStepChange, writeCanvasRunStep } from './canvasWorkflowRows.ts';
 import { createCanvasWorkflowRecords } from './createCanvasWorkflowRecords.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { resolveCanvasRepairTarget } from './resolveCanvasRepairTarget.ts';
@@ -41,7 +41,7 @@ export function createRunStepChoices(store: LibraryStore) {
   }
 
   async function storeChoice(userId: string, step: CanvasRunStep, failure: string): Promise<{ step: CanvasRunStep }> {
-    const updatedAt = new Date().toISOString();
+    const updatedAt = dateStepChange(store, step.runId);
     store.transaction(() => {
       writeCanvasRunStep(store, { ...step, updatedAt });
       markCanvasRunStepDescendantsStale(userId, step.runId, step.nodeId, updatedAt);
@@ -90,7 +90,7 @@ export function createRunStepChoices(store: LibraryStore) {
       // What nobody had chosen is absent, and must be so again.
       const { staleNodeIds, selectedOutputIndex, selectedOutputIndices, dismissedOutputIndices } = choice;
       const earlier = { selectedOutputIndex, selectedOutputIndices, dismissedOutputIndices };
-      const updatedAt = new Date().toISOString();
+      const updatedAt = dateStepChange(store, step.runId);
       const restored = { ...step, ...earlier, stale: staleNodeIds.includes(step.nodeId), updatedAt };
       store.transaction(() => {
         writeCanvasRunStep(store, restored);

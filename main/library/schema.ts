@@ -215,6 +215,7 @@ export const laterColumns: [table: string, column: string, declaration: string][
   ['canvas_projects', 'snap_enabled', 'INTEGER NOT NULL DEFAULT 1'],
   ['canvas_projects', 'selected_node_ids_json', 'TEXT'],
   ['canvas_projects', 'cloud_extensions_json', 'TEXT'],
+  ['canvas_queue_items', 'agreed_points_json', 'TEXT'],
   ['canvas_run_steps', 'manual_overrides_json', 'TEXT'],
   ['canvas_run_steps', 'selected_output_index', 'INTEGER'],
   ['canvas_run_steps', 'selected_output_indices_json', 'TEXT'],

@@ -4,7 +4,7 @@ import type { WorkflowSettings } from '../../shared/records/workflow.ts';
  * Whose each setting of a workflow is; a new one doesn't compile before it stands here.
  * - `workflow`: its own, on every computer.
  * - `switch`: what this computer starts, and pays for. It leaves the computer switched off.
- * - `folder`: what this computer watches or writes to. It never leaves the computer.
+ * - `computer`: where this computer finds and puts its files, and what is agreed to and typed on it. It never leaves it.
  * Neither of the last two ever comes from another computer, or from a version of the workflow.
  */
 const settingKinds = {
@@ -16,28 +16,26 @@ const settingKinds = {
   promptModelId: 'workflow',
   groups: 'workflow',
   runnerIntent: 'switch',
-  wantedItemIds: 'switch',
   watchEnabled: 'switch',
-  watchDirectory: 'folder',
-  outputDirectory: 'folder',
-} satisfies Record<keyof WorkflowSettings, 'workflow' | 'switch' | 'folder'>;
+  watchDirectory: 'computer',
+  outputDirectory: 'computer',
+  agreedPoints: 'computer',
+} satisfies Record<keyof WorkflowSettings, 'workflow' | 'switch' | 'computer'>;
 
 const isOneOf = (setting: string, ...kinds: string[]): boolean =>
   Object.hasOwn(settingKinds, setting) && kinds.includes(settingKinds[setting as keyof WorkflowSettings]);
 
 /** Whatever record it stands in. */
-export const isFolderSetting = (field: string): boolean => isOneOf(field, 'folder');
+export const isOfComputer = (field: string): boolean => isOneOf(field, 'computer');
 
 /** For runs and versions, which hold the settings of their time. */
-export const withoutFolders = <Settings extends WorkflowSettings | undefined>(settings: Settings): Settings =>
-  settings &&
-  (Object.fromEntries(Object.entries(settings).filter(([setting]) => !isFolderSetting(setting))) as Settings);
+export const withoutOwnSettings = <Settings extends WorkflowSettings | undefined>(settings: Settings): Settings =>
+  settings && (Object.fromEntries(Object.entries(settings).filter(([setting]) => !isOfComputer(setting))) as Settings);
 
 /** The settings with everything at rest, as they leave this computer. */
 export function restWorkflow(settings: WorkflowSettings): WorkflowSettings {
-  const { wantedItemIds: _, ...rest } = withoutFolders(settings);
   return {
-    ...rest,
+    ...withoutOwnSettings(settings),
     ...(settings.runnerIntent === 'running' && { runnerIntent: 'paused' }),
     ...(settings.watchEnabled && { watchEnabled: false }),
   };
@@ -45,6 +43,6 @@ export function restWorkflow(settings: WorkflowSettings): WorkflowSettings {
 
 /** Takes settings from elsewhere over, while this computer goes on as its user has told it. */
 export function adoptWorkflowSettings(received: WorkflowSettings, own?: Partial<WorkflowSettings>): WorkflowSettings {
-  const ofComputer = Object.entries(own ?? {}).filter(([setting]) => isOneOf(setting, 'switch', 'folder'));
+  const ofComputer = Object.entries(own ?? {}).filter(([setting]) => isOneOf(setting, 'switch', 'computer'));
   return { ...restWorkflow(received), ...Object.fromEntries(ofComputer) };
 }

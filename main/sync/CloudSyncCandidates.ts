@@ -9,7 +9,7 @@ import { queueImageFolder } from '../files/canvasAssetNames.ts';
 import { isPendingStatus } from '../generation/isPendingStatus.ts';
 import type { CloudCanvasSnapshot } from '../library/createCloudCanvasSnapshots.ts';
 import type { CloudSyncJob } from '../library/createCloudSyncListings.ts';
-import { restWorkflow, withoutFolders } from '../library/workflowActivity.ts';
+import { restWorkflow, withoutOwnSettings } from '../library/workflowActivity.ts';
 import { entityKey } from './cloudPayloads.ts';
 import {
   CLOUD_ASSET_PREFIX,
@@ -263,11 +263,11 @@ function galleryCandidate(item: GalleryItem): CloudSyncCandidate {
 export function canvasCandidate({ project, runs, versions, ...rest }: CloudCanvasSnapshot): CloudSyncCandidate {
   const hideGraph = (graph: WorkflowSnapshot): WorkflowSnapshot => ({
     ...graph,
-    settings: withoutFolders(graph.settings),
+    settings: withoutOwnSettings(graph.settings),
   });
   const travellingVersions = versions?.map((version) => {
     const { snapshot } = version;
-    const workflowSettings = withoutFolders(snapshot.workflowSettings);
+    const workflowSettings = withoutOwnSettings(snapshot.workflowSettings);
     return { ...version, snapshot: { ...hideHistory(snapshot), workflowSettings } };
   });
   return {

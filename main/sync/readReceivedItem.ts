@@ -3,7 +3,7 @@ import { isLocalOnlyPath } from '../../shared/localOnlyPaths.ts';
 import type { GenerationJob } from '../../shared/records/generation.ts';
 import type { CloudLibraryItem } from '../cloud/cloudLibraryRecords.ts';
 import { isPendingStatus } from '../generation/isPendingStatus.ts';
-import { isFolderSetting } from '../library/workflowActivity.ts';
+import { isOfComputer } from '../library/workflowActivity.ts';
 import { localIdForCloudItem } from './cloudPayloads.ts';
 import { CLOUD_ASSET_PREFIX, toLocalOnlyPlaceholder } from './filePlaceholders.ts';
 import { listDocuments, numberFiles } from './historyFiles.ts';
@@ -57,7 +57,7 @@ function readMember(value: unknown, name: string): unknown {
   if (typeof value === 'string') return readText(value, name);
   if (typeof value !== 'object' || value === null) return value;
   if (Array.isArray(value)) return value.map((element) => readMember(element, name));
-  const members = Object.entries(value).filter(([member]) => !isFolderSetting(member));
+  const members = Object.entries(value).filter(([member]) => !isOfComputer(member));
   return readDocuments(Object.fromEntries(members.map(([member, content]) => [member, readMember(content, member)])));
 }
 

@@ -21,7 +21,6 @@ import type {
 import type { ImageDerivative, ImageDimensions } from '../../shared/records/images.ts';
 import type { CloudSyncKind, GalleryItem } from '../../shared/records/library.ts';
 import type {
-  AgreedPrice,
   CanvasNodeGroup,
   CanvasQueueItem,
   CanvasQueueStatus,
@@ -202,7 +201,6 @@ const workflowNode = shape<WorkflowNode>()('id kind title x y width height', {
   resultProducts: membersOf(text),
   resultPoints: membersOf(number),
   orderedModel: shape<OrderedModel>()('insteadOf', each(text, 'insteadOf providerId modelId quality sizePresetId')),
-  agreedPrice: shape<AgreedPrice>()('order points', { order: text, points: number }),
   sourceDimensions: dimensions,
   resultMediaType: mediaType,
   repairSource,
@@ -221,7 +219,7 @@ const workflowSettings = record<WorkflowSettings>({}, {
   ...each(text, 'templateId runnerIntent watchDirectory outputDirectory promptProviderId promptModelId'),
   ...each(number, 'templateLayoutVersion maxParallelNodes'),
   ...each(flag, 'continueOnError watchEnabled'),
-  wantedItemIds: texts,
+  agreedPoints: opaque,
   groups: listOf(nodeGroup),
 } satisfies Record<keyof WorkflowSettings, unknown>);
 const canvasProject = shape<CanvasProject>()('id canvasKind title width height background nodes createdAt updatedAt', {
@@ -254,7 +252,7 @@ const queueItem = shape<CanvasQueueItem>()(
     ...each(text, 'id projectId userId sourcePath originalPath displayName contentHash activeRunId error'),
     ...each(number, 'sortOrder attempt'),
     ...each(time, 'createdAt updatedAt'),
-    agreedPoints: membersOf(number),
+    agreedPoints: opaque,
     status: queueStatus,
   },
 );

@@ -1,7 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import type { DomesticImageModelDefinition } from '../../shared/domesticImageModels.ts';
-import { listAgreedPrices } from '../../shared/infiniteCanvas/agreedPrice.ts';
 import { isInfiniteCanvasGenerationNode } from '../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import { validateInfiniteCanvasGraph } from '../../shared/infiniteCanvas/validateInfiniteCanvasGraph.ts';
 import type { Obstacle } from '../../shared/obstacles.ts';
@@ -9,22 +8,21 @@ import type { GenerationJob, ProductShotRequest, VideoGenerationRequest } from '
 import type { ManagedImageModel, ManagedVideoModel } from '../../shared/records/models.ts';
 import type { PromptGenerationRequest, PromptGenerationResult } from '../../shared/records/prompt.ts';
 import type {
+  AgreedPoints,
   CanvasQueueItem,
   CanvasRunnerProgress,
   CanvasRunnerState,
   CanvasRunStep,
   CanvasWorkflowRun,
-  ConfirmedWorkflow,
 } from '../../shared/records/workflow.ts';
 import { type Clock, systemClock } from '../../shared/node/systemClock.ts';
 import { storeStop } from '../library/storeStop.ts';
 import type { FileCheck } from '../files/ownFiles.ts';
 import type { CanvasAssetService } from '../canvas/assets/CanvasAssetService.ts';
-import { confirmWorkflow } from './confirmWorkflow.ts';
 import { describeFailure } from './describeFailure.ts';
 import { OpenOrders } from './OpenOrders.ts';
 import { ProjectLoop } from './ProjectLoop.ts';
-import { QueueIntake } from './QueueIntake.ts';
+import { findStandingAgreement, QueueIntake } from './QueueIntake.ts';
 import { reopenQueueItems } from './reopenQueueItems.ts';
 import type { RunnerLibrary } from './RunnerLibrary.ts';
 import { type ReportDetails, RunnerRecords } from './RunnerRecords.ts';
@@ -82,7 +80,7 @@ export class CanvasWorkflowRunner {
   /** By project, while they work. */
   readonly #loops = new Map<string, ProjectLoop>();
   /** As they were, for as long as the user can take their removal back. */
-  readonly #removedItems = new Map<string, { item: CanvasQueueItem; confirmed?: ConfirmedWorkflow }>();
+  readonly #removedItems = new Map<string, CanvasQueueItem>();
   /** Pictures whose stop was taken back before it was over. */
   readonly #returningItems = new Set<string>();
   readonly #userRecoveries = new Map<string, Promise<void>>();
@@ -116,15 +114,10 @@ export class CanvasWorkflowRunner {
 
   async listQueue(userId: string, projectId: string): Promise<CanvasQueueItem[]> {
     this.#records.requireProject(userId, projectId);
-    const agreedPoints = new Map(
-      (this.#database.listConfirmedWorkflows?.(userId, projectId) ?? []).flatMap(({ itemIds, workflow }) => {
-        const points = listAgreedPrices(workflow.nodes);
-        return itemIds.map((id) => [id, points] as const);
-      }),
-    );
+    const agreed = this.#database.listAgreedPoints?.(userId, projectId);
     return this.#database
       .listCanvasQueue(userId, projectId)
-      .map((item) => (agreedPoints.has(item.id) ? { ...item, agreedPoints: agreedPoints.get(item.id) } : item));
+      .map((item) => (agreed?.has(item.id) ? { ...item, agreedPoints: agreed.get(item.id) } : item));
   }
 
   async enqueueFiles(
@@ -132,10 +125,18 @@ export class CanvasWorkflowRunner {
     projectId: string,
     filePaths: string[],
     source: 'manual' | 'watch-folder' = 'manual',
+    agreedPoints?: AgreedPoints,
   ): Promise<CanvasQueueItem[]> {
     this.#records.requireProject(userId, projectId);
+    await this.#noteAgreement(userId, projectId, agreedPoints);
     const count = await this.#intake.addFiles(userId, projectId, filePaths, source);
     return this.#takeUp(userId, projectId, source === 'manual' ? { source } : { source, discoveredCount: count });
+  }
+
+  /** It holds for all that is added from now on. */
+  async #noteAgreement(userId: string, projectId: string, agreedPoints: AgreedPoints | undefined): Promise<void> {
+    if (!agreedPoints || !this.#records.isMeantToRun(userId, projectId)) return;
+    await this.#database.updateCanvasWorkflowSettings(userId, projectId, { agreedPoints });
   }
 
   #takeUp(userId: string, projectId: string, news: ReportDetails): CanvasQueueItem[] {
@@ -155,10 +156,7 @@ export class CanvasWorkflowRunner {
     // A picture that has just been taken up counts as running, even before that is stored, until it is stopped.
     if (!this.#stops.executingItems.has(itemId) || this.#stops.canceledItems.has(itemId)) {
       const item = this.#records.findItem(userId, projectId, itemId);
-      const confirmed = this.#database
-        .listConfirmedWorkflows?.(userId, projectId)
-        .find(({ itemIds }) => itemIds.includes(itemId));
-      if (item) this.#removedItems.set(itemId, { item, confirmed: confirmed && { ...confirmed, itemIds: [itemId] } });
+      if (item) this.#removedItems.set(itemId, item);
       await this.#database.removeCanvasQueueItem(userId, projectId, itemId);
     }
     this.#records.emitState(userId, projectId);
@@ -169,7 +167,8 @@ export class CanvasWorkflowRunner {
    * run as soon as the stop is over, unless the whole workflow has been stopped meanwhile.
    */
   async restoreQueueItem(userId: string, projectId: string, itemId: string, isWanted: boolean): Promise<void> {
-    const { item: removed, confirmed } = this.#removedItems.get(itemId) ?? {};
+    const removed = this.#removedItems.get(itemId);
+    const agreedPoints = findStandingAgreement(this.#records.findHead(userId, projectId));
     this.#removedItems.delete(itemId); // at once: the user may remove it again while it is being stored
     if (
       removed?.userId === userId &&
@@ -177,7 +176,7 @@ export class CanvasWorkflowRunner {
       !this.#database.findCanvasQueueItemByHash(userId, projectId, removed.contentHash)
     ) {
       const storing = this.#database.upsertCanvasQueueItem(removed);
-      if (confirmed) this.#database.writeConfirmedWorkflows?.(userId, projectId, [confirmed]);
+      this.#database.writeAgreedPoints?.([itemId], agreedPoints);
       await storing;
     }
     this.#records.emitState(userId, projectId);
@@ -187,8 +186,7 @@ export class CanvasWorkflowRunner {
     const item = this.#records.findItem(userId, projectId, itemId);
     const isStillWanted = this.#returningItems.delete(itemId) && this.#records.isMeantToRun(userId, projectId);
     if (!item || !isStillWanted) return;
-    if (item.status === 'canceled') return this.retryQueueItem(userId, projectId, itemId);
-    this.#confirmArrived(userId, projectId);
+    if (item.status === 'canceled') return this.retryQueueItem(userId, projectId, itemId, agreedPoints);
     this.#startLoop(userId, projectId);
   }
 
@@ -200,9 +198,16 @@ export class CanvasWorkflowRunner {
     this.#records.emitState(userId, projectId, { queueItem: canceled });
   }
 
-  async retryQueueItem(userId: string, projectId: string, ...itemIds: string[]): Promise<void> {
+  /** What was agreed to is made even while the workflow itself is stopped. */
+  async retryQueueItem(
+    userId: string,
+    projectId: string,
+    items: string | string[],
+    agreedPoints?: AgreedPoints,
+  ): Promise<void> {
     const parts = { database: this.#database, records: this.#records, stops: this.#stops };
-    const [queueItem, ...others] = await reopenQueueItems(userId, projectId, itemIds, parts);
+    await this.#noteAgreement(userId, projectId, agreedPoints);
+    const [queueItem, ...others] = await reopenQueueItems(userId, projectId, [items].flat(), agreedPoints, parts);
     if (!queueItem) return; // They are at work already.
     this.#takeUp(userId, projectId, others.length > 0 ? {} : { queueItem });
   }
@@ -227,35 +232,45 @@ export class CanvasWorkflowRunner {
     return this.#records.emitState(userId, projectId);
   }
 
-  /** With items only these: the workflow itself stays as it is. */
-  async start(userId: string, projectId: string, ...itemIds: string[]): Promise<CanvasRunnerState> {
-    const project = this.#records.requireProject(userId, projectId);
-    const { workflowNodes, workflowEdges } = project;
+  /** With items only these are made, for no more than was agreed to; else all that waits. */
+  async start(
+    userId: string,
+    projectId: string,
+    itemIds?: string[],
+    agreedPoints?: AgreedPoints,
+  ): Promise<CanvasRunnerState> {
+    const { workflowNodes, workflowEdges } = this.#records.requireProject(userId, projectId);
     const { valid, errors } = validateInfiniteCanvasGraph(workflowNodes, workflowEdges);
     if (!valid) throw new Error(errors[0] ?? '工作流配置无效。');
     if (!workflowNodes.some(({ kind }) => isInfiniteCanvasGenerationNode(kind))) {
       throw new Error('请至少添加一个图片生成节点后再开始。');
     }
-    const isAlone = itemIds.length > 0;
-    const queue = this.#database.listCanvasQueue(userId, projectId);
-    confirmWorkflow(this.#database, project, isAlone ? queue.filter(({ id }) => itemIds.includes(id)) : queue);
-    const wantedItemIds = [...this.#records.listWantedItems(userId, projectId), ...itemIds];
-    const wish = isAlone ? { wantedItemIds } : ({ runnerIntent: 'running' } as const);
-    await this.#database.updateCanvasWorkflowSettings(userId, projectId, wish);
+    this.#database.writeAgreedPoints?.(this.#listWaiting(userId, projectId), itemIds && {});
+    if (itemIds) this.#database.writeAgreedPoints?.(itemIds, agreedPoints);
+    await this.#database.updateCanvasWorkflowSettings(userId, projectId, { runnerIntent: 'running', agreedPoints });
     const state = this.#records.emitState(userId, projectId);
     this.#startLoop(userId, projectId);
     return state;
   }
 
+  #listWaiting(userId: string, projectId: string): string[] {
+    const queue = this.#database.listCanvasQueue(userId, projectId);
+    return queue.filter(({ status }) => status === 'pending').map(({ id }) => id);
+  }
+
   async pause(userId: string, projectId: string): Promise<CanvasRunnerState> {
     this.#records.requireProject(userId, projectId);
-    const atRest = { runnerIntent: 'paused', wantedItemIds: undefined } as const;
-    await storeStop(this.#database.updateCanvasWorkflowSettings(userId, projectId, atRest));
+    this.#database.writeAgreedPoints?.(this.#listWaiting(userId, projectId), undefined);
+    await storeStop(this.#database.updateCanvasWorkflowSettings(userId, projectId, { runnerIntent: 'paused' }));
     // Without a line an item waits, although the cloud is at work on it.
     const isAtWork = (item: CanvasQueueItem): boolean =>
       item.status === 'running' || (['pending', 'blocked'].includes(item.status) && this.#openOrders.has(item));
-    const atWork = this.#database.listCanvasQueue(userId, projectId).filter(isAtWork);
-    await Promise.all(atWork.map((item) => this.#cancelItem(item)));
+    // Stored anew, what waits is stopped on other computers, too.
+    const stop = (item: CanvasQueueItem): unknown => {
+      if (isAtWork(item)) return this.#cancelItem(item);
+      return item.status === 'pending' && storeStop(this.#records.storeItem(item));
+    };
+    await Promise.all(this.#database.listCanvasQueue(userId, projectId).map(stop));
     return this.#records.emitState(userId, projectId, {}, { intent: 'paused' });
   }
 
@@ -277,8 +292,7 @@ export class CanvasWorkflowRunner {
       if (this.#stops.suspendedUsers.has(userId)) return;
       const { canvasKind, workflowSettings: settings } = this.#records.findHead(userId, projectId) ?? {};
       if (canvasKind !== 'infinite' || !settings) continue;
-      if (settings.runnerIntent === 'running' || settings.wantedItemIds || settings.watchEnabled)
-        busyIds.push(projectId);
+      if (settings.watchEnabled || this.#stops.mayRun(userId, projectId)) busyIds.push(projectId);
       const folder = { userId, projectId, directory: settings.watchDirectory ?? '' };
       if (settings.watchEnabled && folder.directory && !this.#watchFolders.isWatching(folder)) {
         await this.#watchFolders
@@ -287,7 +301,6 @@ export class CanvasWorkflowRunner {
       }
       if (this.#stops.suspendedUsers.has(userId)) return;
       this.#records.emitState(userId, projectId);
-      this.#confirmArrived(userId, projectId);
       // Until the user tries again, all would meet the same, one after the other.
       if (!this.#records.isOutOfCredits(userId, projectId)) this.#runProject(userId, projectId).catch(ignore);
     }
@@ -302,16 +315,6 @@ export class CanvasWorkflowRunner {
       ...resumed.busyIds,
       ...(this.#database.recordChanges?.listSince('canvas_project', resumed.count) ?? []),
     ]);
-  }
-
-  /** Pictures that came back, or that an earlier version or another computer has queued. */
-  #confirmArrived(userId: string, projectId: string): void {
-    if (!this.#records.isMeantToRun(userId, projectId)) return;
-    const known = new Set(this.#database.listConfirmedWorkflows?.(userId, projectId).flatMap(({ itemIds }) => itemIds));
-    const arrived = this.#database
-      .listCanvasQueue(userId, projectId)
-      .filter(({ id, status, activeRunId }) => status === 'pending' && !activeRunId && !known.has(id));
-    if (arrived.length > 0) confirmWorkflow(this.#database, this.#records.requireProject(userId, projectId), arrived);
   }
 
   /** The jobs in the cloud go on; their results are taken at the next resumption. */

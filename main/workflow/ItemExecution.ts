@@ -1,8 +1,8 @@
 import { findObstacle } from '../../shared/node/findObstacle.ts';
 import { isLasting, isPassing, type PassingObstacle } from '../../shared/obstacles.ts';
-import type { CanvasQueueItem, CanvasWorkflowRun } from '../../shared/records/workflow.ts';
+import type { AgreedPoints, CanvasQueueItem, CanvasWorkflowRun } from '../../shared/records/workflow.ts';
 import type { CanvasRunnerDependencies } from './CanvasWorkflowRunner.ts';
-import { createRun, freezeWorkflow } from './createRun.ts';
+import { createRun, freezeWorkflow, updateRun } from './createRun.ts';
 import { describeFailure } from './describeFailure.ts';
 import { GraphExecution, type GraphOutcome } from './GraphExecution.ts';
 import type { OpenOrders } from './OpenOrders.ts';
@@ -94,7 +94,8 @@ export class ItemExecution {
   async #run(): Promise<void> {
     const { userId, projectId } = this.#queued;
     const { runner, records, stops, openOrders } = this.#dependencies;
-    const run = await this.#openRun();
+    const agreedPoints = runner.database.listAgreedPoints?.(userId, projectId).get(this.#queued.id);
+    const run = await this.#openRun(agreedPoints);
     const item = await records.storeItem({
       ...this.#queued,
       status: 'running',
@@ -103,7 +104,7 @@ export class ItemExecution {
     });
     records.emitState(userId, projectId, { queueItem: item, run });
     try {
-      const { completed, failed, errors } = await this.#executeGraph(item, run);
+      const { completed, failed, errors } = await this.#executeGraph(item, run, agreedPoints);
       const statusOfFailures = completed > 0 ? 'partial' : 'failed';
       const error = errors.join('；') || undefined;
       await this.#settle(item, { ...run, status: failed > 0 ? statusOfFailures : 'completed' }, error);
@@ -127,7 +128,7 @@ export class ItemExecution {
     }
   }
 
-  #executeGraph(item: CanvasQueueItem, run: CanvasWorkflowRun): Promise<GraphOutcome> {
+  #executeGraph(item: CanvasQueueItem, run: CanvasWorkflowRun, agreedPoints?: AgreedPoints): Promise<GraphOutcome> {
     const { userId, projectId } = item;
     const { runner, records, stops, openOrders } = this.#dependencies;
     const report = (details: ReportDetails): void => void records.emitState(userId, projectId, details);
@@ -136,6 +137,7 @@ export class ItemExecution {
       userId,
       item,
       run,
+      agreedPoints,
       steps: new Map(runner.database.listCanvasRunSteps(run.id).map((step) => [step.nodeId, step])),
       assertCanContinue: () => stops.assertCanContinue(item),
       isPatient: () => {
@@ -166,17 +168,17 @@ export class ItemExecution {
     records.emitState(item.userId, item.projectId, { queueItem, run: settledRun });
   }
 
-  /** The item's own unfinished run, or a new one of the workflow that was confirmed for it. */
-  async #openRun(): Promise<CanvasWorkflowRun> {
+  /** The item's own unfinished run, or a new one. */
+  async #openRun(agreedPoints?: AgreedPoints): Promise<CanvasWorkflowRun> {
     const { userId, projectId, activeRunId } = this.#queued;
     const { runner, records } = this.#dependencies;
     const open = activeRunId ? runner.database.getCanvasWorkflowRun(userId, activeRunId) : null;
-    if (open?.status === 'running' || open?.status === 'partial') {
-      // Earlier versions froze the whole workflow.
+    const isOpen = open?.status === 'running' || open?.status === 'partial';
+    // Earlier versions froze the whole workflow.
+    if (isOpen && !agreedPoints)
       return { ...open, workflowSnapshot: freezeWorkflow(open.workflowSnapshot, this.#queued) };
-    }
-    const confirmed = runner.database.getConfirmedWorkflow?.(userId, projectId, this.#queued.id);
-    const run = createRun(this.#queued, records.requireProject(userId, projectId), confirmed);
+    const run = createRun(this.#queued, records.requireProject(userId, projectId), agreedPoints);
+    if (isOpen) return records.storeRun(updateRun(open, runner.database.listCanvasRunSteps(open.id), run));
     // Another computer may have begun it.
     return runner.database.getCanvasWorkflowRun(userId, run.id) ?? runner.database.upsertCanvasWorkflowRun(run);
   }
@@ -185,6 +187,6 @@ export class ItemExecution {
     const { id, userId, projectId } = this.#queued;
     const { records, stops } = this.#dependencies;
     const isCanceled = stops.canceledItems.has(id) || records.findItem(userId, projectId, id)?.status === 'canceled';
-    return isCanceled || !stops.isWanted(this.#queued);
+    return isCanceled || !records.isWanted(this.#queued);
   }
 }

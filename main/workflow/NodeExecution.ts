@@ -1,7 +1,6 @@
 import { assertAgreedPrice } from '../../shared/assertAgreedPrice.ts';
 import { describeJobErrors } from '../../shared/describeJobErrors.ts';
 import { isManagedDomesticImageModel } from '../../shared/domesticImageModels.ts';
-import { readAgreedPrice } from '../../shared/infiniteCanvas/agreedPrice.ts';
 import { buildNodeImageRequest } from '../../shared/infiniteCanvas/buildNodeImageRequest.ts';
 import {
   estimateInfiniteCanvasNodeCost,
@@ -15,7 +14,13 @@ import type { Obstacle } from '../../shared/obstacles.ts';
 import type { CanvasProject } from '../../shared/records/canvas.ts';
 import type { GenerationJob, ProductShotRequest, VideoGenerationRequest } from '../../shared/records/generation.ts';
 import type { ImageQuality, ManagedImageModel } from '../../shared/records/models.ts';
-import type { CanvasQueueItem, CanvasRunStep, CanvasWorkflowRun, WorkflowNode } from '../../shared/records/workflow.ts';
+import type {
+  AgreedPoints,
+  CanvasQueueItem,
+  CanvasRunStep,
+  CanvasWorkflowRun,
+  WorkflowNode,
+} from '../../shared/records/workflow.ts';
 import type { CanvasRunnerDependencies } from './CanvasWorkflowRunner.ts';
 import { getCanvasGenerationMode } from './canvasGenerationMode.ts';
 import { resolveNodeImageInputs, resolveNodePrompt } from './nodeInputs.ts';
@@ -27,6 +32,7 @@ export interface RunContext {
   userId: string;
   item: CanvasQueueItem;
   run: CanvasWorkflowRun;
+  agreedPoints: AgreedPoints | undefined;
   /** The newest step of each node. */
   steps: Map<string, CanvasRunStep>;
   /** Throws when the run must not go on. */
@@ -48,12 +54,10 @@ export class NodeExecution {
   step: CanvasRunStep;
   readonly #context: RunContext;
   readonly #node: WorkflowNode;
-  readonly #agreedPoints: number | undefined;
 
   constructor(context: RunContext, node: WorkflowNode) {
     this.#context = context;
     this.#node = applyOrderedModel(node);
-    this.#agreedPoints = readAgreedPrice(node);
     this.step = context.steps.get(node.id) ?? createStep(context.run.id, node);
   }
 
@@ -172,10 +176,10 @@ export class NodeExecution {
 
   /** Only for a new order: what the cloud may have taken on goes on as it was placed. */
   #assertPrice(choices: Partial<WorkflowNode>, catalogues: Omit<NodeCostInput, 'node'>): void {
-    const { dependencies, userId } = this.#context;
+    const { dependencies, userId, agreedPoints } = this.#context;
     if (dependencies.database.listJobsByIdempotencyKeys?.(userId, [this.step.idempotencyKey]).length) return;
     const order = { ...this.#node, ...choices };
-    assertAgreedPrice(this.#agreedPoints, estimateOrderCost(this.#node, order, catalogues));
+    assertAgreedPrice(agreedPoints?.[this.#node.id] ?? undefined, estimateOrderCost(this.#node, order, catalogues));
   }
 
   /** Hears of the job as soon as the cloud has taken it. */

@@ -32,9 +32,13 @@ export class ProjectLoop {
   }
 
   async run(): Promise<void> {
+    const { records } = this.#dependencies;
     while (this.#mayRun()) {
       const batch = this.#listNext();
-      if (batch.length === 0) return this.#rest();
+      if (batch.length === 0) {
+        records.emitState(this.#userId, this.#projectId, {}, { status: 'waiting' });
+        return;
+      }
       this.#isRecalled = false;
       const executions = batch.map((item) => new ItemExecution(item, this.#dependencies).executeQueueItem());
       const outcomes = await Promise.all(executions);
@@ -56,26 +60,12 @@ export class ProjectLoop {
   }
 
   #listNext(): CanvasQueueItem[] {
-    const { runner, stops } = this.#dependencies;
     // What holds up all cuts each off once. One that is cut off again is held up by its own order: others go first.
     const findRank = ({ id }: CanvasQueueItem): number => Math.floor((this.#cutOffs.get(id) ?? 0) / 2);
-    return runner.database
-      .listCanvasQueue(this.#userId, this.#projectId)
-      .filter((item) => item.status === 'pending' && stops.isWanted(item))
+    return this.#dependencies.records
+      .listWanted(this.#userId, this.#projectId)
       .toSorted((a, b) => findRank(a) - findRank(b))
       .slice(0, itemsAtOnce);
-  }
-
-  /** What was asked for by itself has ended. */
-  #rest(): void {
-    const { runner, records } = this.#dependencies;
-    if (records.listWantedItems(this.#userId, this.#projectId).length > 0) {
-      // At once: whatever the user asks for from now on counts.
-      const atRest = { wantedItemIds: undefined };
-      runner.database.updateCanvasWorkflowSettings(this.#userId, this.#projectId, atRest).catch(() => undefined);
-    }
-    if (!records.isMeantToRun(this.#userId, this.#projectId)) return;
-    records.emitState(this.#userId, this.#projectId, {}, { status: 'waiting' });
   }
 
   /** Waits at least once, as what seems over may come back; the next time longer. */

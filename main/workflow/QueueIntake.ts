@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { basename, resolve } from 'node:path';
 import { mapWithLimit } from '../../shared/mapWithLimit.ts';
 import type { StagedQueueImage } from '../canvas/assets/stageQueueImage.ts';
-import type { CanvasQueueItem } from '../../shared/records/workflow.ts';
+import type { CanvasProject } from '../../shared/records/canvas.ts';
+import type { AgreedPoints, CanvasQueueItem } from '../../shared/records/workflow.ts';
 import type { CanvasRunnerDependencies } from './CanvasWorkflowRunner.ts';
-import { confirmWorkflow } from './confirmWorkflow.ts';
 import { isQueuedPicture } from './isQueuedPicture.ts';
 import { nowIso } from './RunnerRecords.ts';
 
@@ -42,7 +42,6 @@ export class QueueIntake {
     const nodes = project?.workflowNodes ?? [];
     const names = Object.assign({}, ...nodes.map(({ queueImageNames }) => queueImageNames)) as Record<string, string>;
     const additions: Promise<CanvasQueueItem>[] = [];
-    const items: CanvasQueueItem[] = [];
     for (const { sourcePath, originalPath, displayName, contentHash } of staged.filter(isWanted)) {
       if (database.findCanvasQueueItemByHash(userId, projectId, contentHash)) continue;
       const createdAt = nowIso();
@@ -61,11 +60,9 @@ export class QueueIntake {
         createdAt,
         updatedAt: createdAt,
       };
-      items.push(item);
       additions.push(database.upsertCanvasQueueItem(item));
+      database.writeAgreedPoints?.([item.id], findStandingAgreement(project));
     }
-    // Whoever leaves a workflow running has confirmed it for what comes.
-    if (project?.workflowSettings.runnerIntent === 'running') confirmWorkflow(database, project, items);
     await Promise.all(additions);
     return additions.length;
   }
@@ -90,3 +87,7 @@ export class QueueIntake {
     return unqueued;
   }
 }
+
+/** Whoever leaves a workflow running has agreed to it for what comes. */
+export const findStandingAgreement = (project: CanvasProject | null): AgreedPoints | undefined =>
+  project?.workflowSettings.runnerIntent === 'running' ? project.workflowSettings.agreedPoints : undefined;

@@ -3,15 +3,14 @@ import type { AppDatabase } from '../library/AppDatabase.ts';
 /** Spares the runner work, or lets it remember more than its records hold. It also runs without. */
 type Extras =
   | 'getCanvasProjectHead'
-  | 'getConfirmedWorkflow'
   | 'hasJobFrom'
-  | 'listConfirmedWorkflows'
+  | 'listAgreedPoints'
   | 'listJobsByIdempotencyKeys'
   | 'listPendingImageJobs'
   | 'listPendingVideoJobs'
   | 'persist'
   | 'recordChanges'
-  | 'writeConfirmedWorkflows';
+  | 'writeAgreedPoints';
 
 /** The works library, as far as workflows need it. */
 export type RunnerLibrary = Omit<AppDatabase, Extras> & Partial<Pick<AppDatabase, Extras>>;

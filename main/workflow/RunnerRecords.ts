@@ -1,3 +1,4 @@
+import { nowAfter } from '../../shared/nowAfter.ts';
 import { type PassingObstacle, waitingTexts } from '../../shared/obstacles.ts';
 import type { CanvasProject } from '../../shared/records/canvas.ts';
 import type {
@@ -5,7 +6,6 @@ import type {
   CanvasRunnerProgress,
   CanvasRunnerState,
   CanvasWorkflowRun,
-  WorkflowSettings,
 } from '../../shared/records/workflow.ts';
 import { createRunnerState, type KnownRunnerState } from './createRunnerState.ts';
 import type { RunnerLibrary } from './RunnerLibrary.ts';
@@ -46,16 +46,28 @@ export class RunnerRecords {
   }
 
   isMeantToRun(userId: string, projectId: string): boolean {
-    return this.#readSettings(userId, projectId)?.runnerIntent === 'running';
+    return this.findHead(userId, projectId)?.workflowSettings.runnerIntent === 'running';
   }
 
-  /** Those that the user has asked for by themselves. */
-  listWantedItems(userId: string, projectId: string): string[] {
-    return this.#readSettings(userId, projectId)?.wantedItemIds ?? [];
+  isWanted({ id, userId, projectId }: CanvasQueueItem): boolean {
+    return this.#readWishes(userId, projectId)(id);
   }
 
-  #readSettings(userId: string, projectId: string): WorkflowSettings | undefined {
-    return this.findHead(userId, projectId)?.workflowSettings;
+  /** Those that wait to be made here. */
+  listWanted(userId: string, projectId: string): CanvasQueueItem[] {
+    const isWanted = this.#readWishes(userId, projectId);
+    const queue = this.#database.listCanvasQueue(userId, projectId);
+    return queue.filter(({ id, status }) => status === 'pending' && isWanted(id));
+  }
+
+  /** Made is what was agreed to on this computer. Where nobody was asked, the workflow's switch decides. */
+  #readWishes(userId: string, projectId: string): (itemId: string) => boolean {
+    const agreed = this.#database.listAgreedPoints?.(userId, projectId);
+    const isMeantToRun = this.isMeantToRun(userId, projectId);
+    return (itemId) => {
+      const points = agreed?.get(itemId);
+      return points ? Object.keys(points).length > 0 : isMeantToRun;
+    };
   }
 
   /** Whether a picture has stopped in the middle of its run, until the user tries it again. */
@@ -77,11 +89,15 @@ export class RunnerRecords {
   async storeItem(item: CanvasQueueItem): Promise<CanvasQueueItem> {
     const stored = this.#database.getCanvasQueueItem(item.userId, item.id);
     if (!stored) return item;
-    return this.#database.upsertCanvasQueueItem({ ...item, sortOrder: stored.sortOrder, updatedAt: nowIso() });
+    return this.#database.upsertCanvasQueueItem({
+      ...item,
+      sortOrder: stored.sortOrder,
+      updatedAt: nowAfter(stored.updatedAt),
+    });
   }
 
   storeRun(run: CanvasWorkflowRun): Promise<CanvasWorkflowRun> {
-    return this.#database.upsertCanvasWorkflowRun({ ...run, updatedAt: nowIso() });
+    return this.#database.upsertCanvasWorkflowRun({ ...run, updatedAt: nowAfter(run.updatedAt) });
   }
 
   emitState(
@@ -94,7 +110,8 @@ export class RunnerRecords {
     const queue = this.#database.listCanvasQueue(userId, projectId);
     const obstacle = this.obstacles.get(projectId);
     const blockedReason = obstacle && waitingTexts[obstacle];
-    const state = createRunnerState(project, queue, { blockedReason, ...known });
+    const isAtWork = this.listWanted(userId, projectId).length > 0;
+    const state = createRunnerState(project, queue, isAtWork, { blockedReason, ...known });
     this.#onProgress({ projectId, state, ...details });
     return state;
   }

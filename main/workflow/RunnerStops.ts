@@ -17,13 +17,7 @@ export class RunnerStops {
 
   mayRun(userId: string, projectId: string): boolean {
     if (this.suspendedUsers.has(userId) || this.removedProjects.has(projectId)) return false;
-    return this.#records.isMeantToRun(userId, projectId) || this.#records.listWantedItems(userId, projectId).length > 0;
-  }
-
-  isWanted({ id, userId, projectId }: CanvasQueueItem): boolean {
-    return (
-      this.#records.isMeantToRun(userId, projectId) || this.#records.listWantedItems(userId, projectId).includes(id)
-    );
+    return this.#records.isMeantToRun(userId, projectId) || this.#records.listWanted(userId, projectId).length > 0;
   }
 
   assertCanContinue(item: CanvasQueueItem): void {
@@ -32,6 +26,6 @@ export class RunnerStops {
     if (this.suspendedUsers.has(userId)) throw new PauseRequested();
     if (this.canceledItems.has(id)) throw new CancelRequested();
     this.#records.requireProject(userId, projectId);
-    if (!this.isWanted(item)) throw new PauseRequested();
+    if (!this.#records.isWanted(item)) throw new PauseRequested();
   }
 }

@@ -1,7 +1,17 @@
 import { deriveOnce } from '../../shared/deriveOnce.ts';
 import { findProductWorkflow } from '../../shared/infiniteCanvas/findProductWorkflow.ts';
+import { indexNodes } from '../../shared/infiniteCanvas/indexNodes.ts';
+import { isModelNodeKind } from '../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
+import { reachNodes } from '../../shared/infiniteCanvas/reachNodes.ts';
 import type { CanvasProject } from '../../shared/records/canvas.ts';
-import type { CanvasQueueItem, CanvasWorkflowRun, WorkflowSnapshot } from '../../shared/records/workflow.ts';
+import type {
+  AgreedPoints,
+  CanvasQueueItem,
+  CanvasRunStep,
+  CanvasWorkflowRun,
+  WorkflowNode,
+  WorkflowSnapshot,
+} from '../../shared/records/workflow.ts';
 import { createRunId } from './createRunId.ts';
 import { nowIso } from './RunnerRecords.ts';
 
@@ -14,14 +24,11 @@ export const readWorkflow = deriveOnce(
   }),
 );
 
-/** A run of a queued picture, unless something else was confirmed, through the workflow as it is now. */
-export function createRun(
-  item: CanvasQueueItem,
-  project: CanvasProject,
-  workflow = readWorkflow(project),
-): CanvasWorkflowRun {
+/** A run of a queued picture through the workflow as it is now. */
+export function createRun(item: CanvasQueueItem, project: CanvasProject, agreed?: AgreedPoints): CanvasWorkflowRun {
   const { id: queueItemId, projectId, userId } = item;
-  const workflowSnapshot = freezeWorkflow(workflow, item);
+  const whole = freezeWorkflow(readWorkflow(project), item);
+  const workflowSnapshot = agreed ? keepAgreed(whole, agreed) : whole;
   const createdAt = nowIso();
   return {
     id: createRunId(item, workflowSnapshot),
@@ -42,3 +49,31 @@ export const freezeWorkflow = (workflow: WorkflowSnapshot, item: CanvasQueueItem
   ...workflow,
   ...findProductWorkflow(workflow, item),
 });
+
+/** Without the nodes that have come since the user agreed, and all that builds on them. */
+function keepAgreed(workflow: WorkflowSnapshot, agreed: AgreedPoints): WorkflowSnapshot {
+  const { nodes, edges } = workflow;
+  const isNew = ({ id, kind }: WorkflowNode): boolean => isModelNodeKind(kind) && !Object.hasOwn(agreed, id);
+  const left = reachNodes(
+    nodes.filter(isNew).map(({ id }) => id),
+    edges,
+    'from',
+  );
+  return {
+    ...workflow,
+    nodes: nodes.filter(({ id }) => !left.has(id)),
+    edges: edges.filter(({ fromNodeId, toNodeId }) => !left.has(fromNodeId) && !left.has(toNodeId)),
+  };
+}
+
+/** A run that goes on: what it has begun stays as it was then, all else follows the workflow. */
+export function updateRun(
+  run: CanvasWorkflowRun,
+  steps: readonly CanvasRunStep[],
+  { workflowSnapshot }: CanvasWorkflowRun,
+): CanvasWorkflowRun {
+  const begun = new Set(steps.flatMap(({ nodeId, startedAt }) => (startedAt ? nodeId : [])));
+  const earlier = indexNodes(run.workflowSnapshot.nodes);
+  const nodes = workflowSnapshot.nodes.map((node) => (begun.has(node.id) && earlier.get(node.id)) || node);
+  return { ...run, workflowSnapshot: { ...workflowSnapshot, nodes } };
+}

@@ -7,6 +7,8 @@ export type KnownRunnerState = Partial<Pick<CanvasRunnerState, 'intent' | 'statu
 export function createRunnerState(
   { id: projectId, workflowSettings }: CanvasProject,
   queue: CanvasQueueItem[],
+  /** Something of it is still to be made here. */
+  isAtWork: boolean,
   known: KnownRunnerState = {},
 ): CanvasRunnerState {
   const listItems = (...statuses: CanvasQueueStatus[]): CanvasQueueItem[] =>
@@ -14,13 +16,12 @@ export function createRunnerState(
   const [active] = listItems('running');
   const [blocked] = listItems('blocked');
   const intent = known.intent ?? workflowSettings.runnerIntent ?? 'paused';
-  const pendingCount = listItems('pending').length;
   const blockedReason = known.blockedReason ?? blocked?.error;
   const findStatus = (): CanvasRunnerState['status'] => {
     if (intent === 'paused') return 'paused';
     if (active) return 'running';
     if (blocked || blockedReason) return 'blocked';
-    return pendingCount > 0 ? 'running' : 'waiting';
+    return isAtWork ? 'running' : 'waiting';
   };
   return {
     projectId,
@@ -28,7 +29,7 @@ export function createRunnerState(
     intent,
     ...(active && { activeQueueItemId: active.id }),
     ...(active?.activeRunId && { activeRunId: active.activeRunId }),
-    pendingCount,
+    pendingCount: listItems('pending').length,
     runningCount: listItems('running').length,
     completedCount: listItems('completed', 'partial').length,
     failedCount: listItems('failed', 'blocked').length,

@@ -1,5 +1,4 @@
-import type { CanvasQueueItem } from '../../shared/records/workflow.ts';
-import { confirmWorkflow } from './confirmWorkflow.ts';
+import type { AgreedPoints, CanvasQueueItem } from '../../shared/records/workflow.ts';
 import { continueRun } from './continueRun.ts';
 import type { RunnerLibrary } from './RunnerLibrary.ts';
 import { nowIso, type RunnerRecords } from './RunnerRecords.ts';
@@ -19,6 +18,7 @@ export async function reopenQueueItems(
   userId: string,
   projectId: string,
   itemIds: readonly string[],
+  agreedPoints: AgreedPoints | undefined,
   parts: RunnerParts,
 ): Promise<CanvasQueueItem[]> {
   const { database, records, stops } = parts;
@@ -47,7 +47,7 @@ export async function reopenQueueItems(
   }
   const project = records.requireProject(userId, projectId);
   const writes: Promise<unknown>[] = [recovery];
-  const waiting: CanvasQueueItem[] = [];
+  database.writeAgreedPoints?.(resting, agreedPoints);
   const reopened = items.map((item, index) => {
     const next = { ...item, status: 'pending' as const, attempt: item.attempt + 1, error: undefined };
     const run = runs[index];
@@ -59,10 +59,8 @@ export async function reopenQueueItems(
     if (run?.status === 'running' && run.id !== continued?.run.id) {
       writes.push(records.storeRun({ ...run, status: 'canceled', finishedAt: nowIso() }));
     }
-    if (!continued) waiting.push(item);
     return records.storeItem({ ...next, activeRunId: continued?.run.id });
   });
-  confirmWorkflow(database, project, waiting);
   const [stored] = await Promise.all([Promise.all(reopened), ...writes]);
   return stored;
 }

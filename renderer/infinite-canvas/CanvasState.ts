@@ -1,6 +1,7 @@
 import type { CanvasPoint, CanvasRect, CanvasSize } from '../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
 import type { CanvasProject, CanvasProjectSummary } from '../../shared/records/canvas.ts';
 import type {
+  AgreedPoints,
   CanvasQueueItem,
   CanvasRunnerState,
   CanvasRunStep,
@@ -111,6 +112,7 @@ export interface RunState {
 export interface WorkflowRunConfirmation {
   projectId: string;
   projectTitle: string;
+  agreedPoints: AgreedPoints;
   /** The state of each in words. */
   images: { queueItemId: string; path: string; name: string; status: string; estimatedPoints?: number }[];
   /** Without an estimate where no price is known. */

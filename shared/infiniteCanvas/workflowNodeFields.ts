@@ -57,7 +57,6 @@ const fieldKinds = {
   stale: 'other',
   manualPromptEdited: 'other',
   orderedModel: 'other',
-  agreedPrice: 'other',
   sourceDimensions: 'other',
   queueImageNames: 'other',
   repairSource: 'other',

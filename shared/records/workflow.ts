@@ -31,12 +31,6 @@ export interface OrderedModel {
   sizePresetId?: string;
 }
 
-export interface AgreedPrice {
-  /** The choices that it stands for. */
-  order: string;
-  points: number;
-}
-
 /** One node of a workflow. Which of the optional fields it carries depends on its kind. */
 export interface WorkflowNode {
   id: string;
@@ -60,8 +54,6 @@ export interface WorkflowNode {
   sizePresetId?: string;
   /** What its card shows, and what is ordered, while the cloud doesn't offer the choice that is named with it. */
   orderedModel?: OrderedModel;
-  /** What its card named when the user last ran something. */
-  agreedPrice?: AgreedPrice;
   generationCapability?: ImageGenerationCapability;
   outputCount?: number;
   aspectRatio?: string;
@@ -125,8 +117,8 @@ export interface WorkflowSettings {
   templateId: string;
   templateLayoutVersion?: number;
   runnerIntent: 'running' | 'paused';
-  /** Queued pictures that the user has asked for by themselves: they are made although the workflow is stopped. */
-  wantedItemIds?: string[];
+  /** What the user has agreed to last. It holds for all that is added while the workflow runs. */
+  agreedPoints?: AgreedPoints;
   /** 1 to 5. */
   maxParallelNodes: number;
   continueOnError: boolean;
@@ -165,19 +157,17 @@ export interface CanvasQueueItem {
   attempt: number;
   activeRunId?: string;
   error?: string;
-  /** By node, while it waits: what was confirmed for it. The page is told; the library keeps it with the workflow. */
-  agreedPoints?: Record<string, number>;
+  /** What was agreed to on this computer. Only the page is told. */
+  agreedPoints?: AgreedPoints;
   createdAt: string;
   updatedAt: string;
 }
 
-/** What the user has confirmed for pictures that wait. Later edits of the workflow change nothing about it. */
-export interface ConfirmedWorkflow {
-  /** Hundreds of pictures share one. */
-  itemIds: string[];
-  workflow: WorkflowSnapshot;
-  confirmedAt: string;
-}
+/**
+ * What may be made of a picture, and for how much: the credits by node, null where nobody knew a price. How it is made, the
+ * workflow says when its turn comes.
+ */
+export type AgreedPoints = Record<string, number | null>;
 
 /** One execution of a frozen copy of a project's graph for one queue item. */
 export interface CanvasWorkflowRun {

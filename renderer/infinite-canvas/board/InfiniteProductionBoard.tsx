@@ -75,7 +75,7 @@ export function InfiniteProductionBoard({
           ))}
           <span role="columnheader">操作</span>
         </div>
-        {buildProductionBoardRows({ ...facts, runs }).map((row) => {
+        {buildProductionBoardRows(facts).map((row) => {
           const { queueItem, cells } = row;
           const { id } = queueItem;
           return (

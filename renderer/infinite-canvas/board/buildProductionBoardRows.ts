@@ -1,4 +1,3 @@
-import { listAgreedPrices } from '../../../shared/infiniteCanvas/agreedPrice.ts';
 import {
   getCanvasRunStepDisplayPaths,
   getCanvasRunStepSelectedPaths,
@@ -8,7 +7,6 @@ import type {
   CanvasQueueItem,
   CanvasQueueStatus,
   CanvasRunStep,
-  CanvasWorkflowRun,
   WorkflowGraph,
   WorkflowNode,
   WorkflowNodeKind,
@@ -40,8 +38,6 @@ export interface ProductionBoardRow {
   cells: ProductionBoardCell[];
 }
 
-type ListedRun = Pick<CanvasWorkflowRun, 'id' | 'queueItemId' | 'status' | 'createdAt'> & Partial<CanvasWorkflowRun>;
-
 export interface ProductionBoardFacts {
   queueItems: readonly CanvasQueueItem[];
   nodes: readonly WorkflowNode[];
@@ -50,7 +46,6 @@ export interface ProductionBoardFacts {
   stepsByRunId: Readonly<Record<string, readonly CanvasRunStep[]>>;
   /** Of the cards as they are now; what was confirmed for a product comes first. */
   estimatedPointsByNodeId: Readonly<Record<string, number | undefined>>;
-  runs?: readonly ListedRun[];
   selectedRunIdByQueueItemId: Readonly<Record<string, string>>;
 }
 
@@ -61,14 +56,11 @@ export function buildProductionBoardRows({
   stepsByRunId,
   estimatedPointsByNodeId,
   selectedRunIdByQueueItemId,
-  runs = [],
 }: ProductionBoardFacts): ProductionBoardRow[] {
   return queueItems.map((queueItem) => {
     const runId = selectedRunIdByQueueItemId[queueItem.id] ?? queueItem.activeRunId;
     const steps = new Map((runId ? stepsByRunId[runId] : undefined)?.map((step) => [step.nodeId, step]));
     const own = new Set((workflow ? findProductWorkflow(workflow, queueItem).nodes : nodes).map(({ id }) => id));
-    const run = runs.find(({ id }) => id === runId);
-    const agreedPoints = queueItem.agreedPoints ?? listAgreedPrices(run?.workflowSnapshot?.nodes ?? []);
     return {
       queueItem,
       cells: nodes.map((node) => {
@@ -76,7 +68,7 @@ export function buildProductionBoardRows({
         // What was made before the queues were changed is still there.
         const isPart = own.has(node.id) || step?.outputPaths.length;
         return isPart
-          ? buildCell(node, step, agreedPoints[node.id] ?? estimatedPointsByNodeId[node.id])
+          ? buildCell(node, step, queueItem.agreedPoints?.[node.id] ?? estimatedPointsByNodeId[node.id])
           : { ...describe(node), status: 'apart' };
       }),
     };

@@ -40,8 +40,10 @@ export function createCanvasSaving({ store, bridge, localGenerations, showCanvas
     getPause: () => {
       const { dirty, busy, saveStatus, runTransitionActive, props } = store.get();
       const { enabled, delayMs } = props.autoSaveSettings;
-      const isReady = enabled && dirty && !busy && saveStatus !== 'saving' && !runTransitionActive;
-      return isReady ? clampAutoSaveDelay(delayMs) : null;
+      const isFollowed = isWorkflowOn(store.get());
+      const isReady = (enabled || isFollowed) && dirty && !busy && saveStatus !== 'saving' && !runTransitionActive;
+      if (!isReady) return null;
+      return isFollowed ? pauseWhileRunning : clampAutoSaveDelay(delayMs);
     },
     save: () => saveInfiniteCanvas(),
   });

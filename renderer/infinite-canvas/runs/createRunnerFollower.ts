@@ -48,7 +48,11 @@ export function createRunnerFollower(context: CanvasContext) {
     if (!isOpen(projectId)) return;
     store.set(({ queueItems, selectedRunIdByQueueItemId, runs, stepsByRunId }) => ({
       runnerState: state,
-      ...(queueItem && { queueItems: queueItems.map((item) => (item.id === queueItem.id ? queueItem : item)) }),
+      ...(queueItem && {
+        queueItems: queueItems.map((item) =>
+          item.id === queueItem.id ? { agreedPoints: item.agreedPoints, ...queueItem } : item,
+        ),
+      }),
       ...(queueItem?.activeRunId && {
         selectedRunIdByQueueItemId: { ...selectedRunIdByQueueItemId, [queueItem.id]: queueItem.activeRunId },
       }),

@@ -1,7 +1,7 @@
 import { assetPathIdentity } from '../../../shared/assetPathIdentity.ts';
 import { listTickedImages } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
-import type { CanvasQueueItem } from '../../../shared/records/workflow.ts';
+import type { AgreedPoints, CanvasQueueItem } from '../../../shared/records/workflow.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
 import type { WorkflowRunConfirmation } from '../CanvasState.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
@@ -11,7 +11,7 @@ import { assertCanRun } from './assertCanRun.ts';
 import type { RunnerQueue } from './createRunnerQueue.ts';
 import type { OpenNodes } from './findOpenNodes.ts';
 import { listOpenNodes, withoutFinished } from './listOpenNodes.ts';
-import { deriveNodeCosts, exceedsConfirmation } from './nodeCosts.ts';
+import { deriveAgreedPoints, deriveNodeCosts, exceedsConfirmation } from './nodeCosts.ts';
 import { isRunnerSwitchedOn } from './runSelection.ts';
 
 export type WorkflowRun = ReturnType<typeof createWorkflowRun>;
@@ -65,7 +65,8 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, showQueue, wit
     const isStopped = ({ id, status }: CanvasQueueItem): boolean => status === 'blocked' || id === item.id;
     const items = item.status === 'blocked' ? store.get().queueItems.filter(isStopped) : [item];
     const openNodes = await listOpenNodes(bridge, project, items);
-    if (!openNodes.some((open) => exceedsConfirmation(store.get(), open))) return orderAgain(project.id, items);
+    const exceeds = items.some((known, index) => exceedsConfirmation(store.get(), known, openNodes[index]!));
+    if (!exceeds) return orderAgain(project.id, items, deriveAgreedPoints(store.get()));
     store.set({ runConfirmation: { ...describeRun(project, items, openNodes), isRetry: true } });
     showCanvasMessage('请确认重新生成的内容和费用。');
   }
@@ -74,11 +75,14 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, showQueue, wit
   async function orderAgain(
     projectId: string,
     items: readonly Pick<CanvasQueueItem, 'id' | 'displayName'>[],
+    agreedPoints: AgreedPoints,
   ): Promise<void> {
-    const ids = items.map(({ id }) => id);
-    await bridge.retryCanvasQueueItem(projectId, ...ids);
+    await bridge.retryCanvasQueueItem(
+      projectId,
+      items.map(({ id }) => id),
+      agreedPoints,
+    );
     if (!isRunnerSwitchedOn(store.get())) {
-      await bridge.startCanvasRunner(projectId, ...ids);
       const names = items.map(({ displayName }) => `“${displayName}”`).join('、');
       showCanvasMessage(`已重新提交${names}，其他图片保持不变。`);
     }
@@ -132,6 +136,7 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, showQueue, wit
     return {
       projectId,
       projectTitle: title,
+      agreedPoints: deriveAgreedPoints(store.get()),
       images: items.map(({ id, sourcePath, displayName, status }, index) => ({
         queueItemId: id,
         path: sourcePath,
@@ -159,7 +164,7 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, showQueue, wit
     const { runConfirmation } = store.get();
     if (!runConfirmation) return;
     await duringTransition(async () => {
-      const { projectId, images, isRetry } = runConfirmation;
+      const { projectId, images, isRetry, agreedPoints } = runConfirmation;
       if (store.get().project.id !== projectId) {
         store.set({ runConfirmation: null });
         return showCanvasMessage('无限画布项目已经切换，请重新确认运行。');
@@ -171,17 +176,18 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, showQueue, wit
           await orderAgain(
             projectId,
             images.map(({ queueItemId, name }) => ({ id: queueItemId, displayName: name })),
+            agreedPoints,
           );
           return store.set({ runConfirmation: null });
         }
-        const confirmed = new Set(images.map(({ queueItemId }) => queueItemId));
+        const confirmed = images.map(({ queueItemId }) => queueItemId);
         // What has begun also goes on with the workflow that was confirmed.
         const begun = (await bridge.listCanvasQueue(projectId)).filter(
           ({ id, status, activeRunId }) =>
-            confirmed.has(id) && status !== 'running' && (status !== 'pending' || activeRunId),
+            confirmed.includes(id) && status !== 'running' && (status !== 'pending' || activeRunId),
         );
         await Promise.all(begun.map(({ id }) => bridge.retryCanvasQueueItem(projectId, id)));
-        const runnerState = await bridge.startCanvasRunner(projectId);
+        const runnerState = await bridge.startCanvasRunner(projectId, confirmed, agreedPoints);
         store.set({ runnerState, runConfirmation: null });
         showCanvasMessage(
           runnerState.status === 'waiting'

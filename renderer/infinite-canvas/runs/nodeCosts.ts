@@ -1,5 +1,4 @@
 import { deriveOnce } from '../../../shared/deriveOnce.ts';
-import { readAgreedPrice } from '../../../shared/infiniteCanvas/agreedPrice.ts';
 import {
   estimateInfiniteCanvasNodeCost,
   type NodeCostEstimate,
@@ -7,7 +6,7 @@ import {
 import { resolveInfiniteVideoExecutionSettings } from '../../../shared/infiniteCanvas/infiniteVideoSettings.ts';
 import { nodeInputKind } from '../../../shared/infiniteCanvas/nodeInputKind.ts';
 import { applyOrderedModel } from '../../../shared/infiniteCanvas/orderedModel.ts';
-import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
+import type { AgreedPoints, CanvasQueueItem, WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { isInfiniteCanvasGenerationNode, isModelNodeKind } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
@@ -53,11 +52,9 @@ const deriveCostEstimate = createDerivation(
       });
     return {
       estimateCost: deriveOnce((node: WorkflowNode) => estimate(fitSettings(node))),
-      /** For a node of a former run: nothing stands in for a model that has gone since. Earlier versions kept no price. */
-      readConfirmedCost: (node: WorkflowNode): number =>
-        readAgreedPrice(node) ??
-        estimate(node.kind === 'video' ? fitSettings(node) : applyOrderedModel(node))?.estimatedPoints ??
-        0,
+      /** For a node of a former run, of which nobody has noted the price: nothing stands in for a model that has gone. */
+      estimateFormerCost: (node: WorkflowNode): number =>
+        estimate(node.kind === 'video' ? fitSettings(node) : applyOrderedModel(node))?.estimatedPoints ?? 0,
     };
   },
 );
@@ -66,13 +63,18 @@ const sumPoints = (estimates: readonly (NodeCostEstimate | null | undefined)[]):
   estimates.reduce((sum, estimate) => sum + (estimate?.estimatedPoints ?? 0), 0);
 
 /** Whether going on with a product takes more than the user has confirmed for it before, and not received. */
-export function exceedsConfirmation(state: CanvasState, { nodes, owed }: OpenNodes): boolean {
-  const { readConfirmedCost } = deriveCostEstimate(state);
+export function exceedsConfirmation(
+  state: CanvasState,
+  { agreedPoints }: CanvasQueueItem,
+  { nodes, owed }: OpenNodes,
+): boolean {
+  const { estimateFormerCost } = deriveCostEstimate(state);
   const costs = deriveNodeCosts(state);
   const owedIds = new Set(owed.map(({ id }) => id));
   return (
     nodes.some(({ id }) => !owedIds.has(id)) ||
-    sumPoints(nodes.map(({ id }) => costs.get(id))) > owed.reduce((sum, node) => sum + readConfirmedCost(node), 0)
+    sumPoints(nodes.map(({ id }) => costs.get(id))) >
+      owed.reduce((sum, node) => sum + (agreedPoints?.[node.id] ?? estimateFormerCost(node)), 0)
   );
 }
 
@@ -86,6 +88,13 @@ export const deriveNodeCosts = createDerivation(
         return estimate ? [[node.id, estimate]] : [];
       }),
     ),
+);
+
+/** What the user agrees to with these prices before the eyes. */
+export const deriveAgreedPoints = createDerivation(
+  (state: CanvasState) => [deriveUnplacedNodes(state), deriveNodeCosts(state)],
+  (nodes, costs): AgreedPoints =>
+    Object.fromEntries(nodes.map(({ id }) => [id, costs.get(id)?.estimatedPoints ?? null])),
 );
 
 /** What running a node by itself takes now. */

@@ -89,7 +89,7 @@ test('a copy starts afresh: new ids that fit together, no results, nothing that 
     continueOnError: true,
     watchDirectory: '/photos',
     watchEnabled: true,
-    wantedItemIds: ['cup'],
+    agreedPoints: { a: 8 },
     groups,
   };
   const source = await database.saveCanvasProject('ann', createWorkflow(nodes, ['a>b'], { workflowSettings }));

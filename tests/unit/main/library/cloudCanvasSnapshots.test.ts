@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CanvasProject, CanvasProjectVersion } from '../../../../shared/records/canvas.ts';
-import type { CanvasRunStep } from '../../../../shared/records/workflow.ts';
+import type { CanvasQueueItem, CanvasRunStep } from '../../../../shared/records/workflow.ts';
 import type { CloudCanvasSnapshot } from '../../../../main/library/createCloudCanvasSnapshots.ts';
 import { createNode, createQueueItem, createRun, createStep, createWorkflow } from './canvasRecords.ts';
 import { createImageJob, openMemoryLibrary } from './testLibrary.ts';
@@ -50,6 +50,23 @@ test('a canvas arrives on another computer whole, and its runner rests there', a
 });
 
 const [early, late] = ['2025-03-01T08:00:00.000Z', '2025-03-01T08:02:00.000Z'];
+
+test.each<[string, change: Partial<CanvasQueueItem>, isMade: boolean]>([
+  ['nobody has touched it', {}, true],
+  ['it was only moved', { sortOrder: 3, updatedAt: late }, true],
+  ['it was stopped', { updatedAt: late }, false],
+  ['it was run', { attempt: 1, updatedAt: late }, false],
+])('a picture that was agreed to here is still to be made when on another computer %s: %o → %s', async (_case, change, isMade) => {
+  const { database, project, readSnapshot } = await openCanvas();
+  const cup = createQueueItem(project.id, 'cup', { status: 'pending', updatedAt: early });
+  await database.upsertCanvasQueueItem(cup);
+  database.writeAgreedPoints(['cup'], { a: 8 });
+  const news = createQueueItem(project.id, 'hat', { status: 'pending' });
+  await database.upsertCloudCanvasSnapshot({ ...readSnapshot(), queue: [{ ...cup, ...change }, news] });
+  const agreed = database.listAgreedPoints('ann', project.id);
+  expect([agreed.get('cup'), agreed.get('hat')]).toEqual([isMade ? { a: 8 } : {}, {}]);
+  expect(JSON.stringify(readSnapshot())).not.toContain('agreed');
+});
 
 test.each<[string, own: Partial<CanvasRunStep>, received: Partial<CanvasRunStep>, kept: Partial<CanvasRunStep>]>([
   ['a retry made what had failed', { status: 'failed' }, { attempt: 1, status: 'completed' }, { attempt: 1 }],

@@ -340,34 +340,43 @@ test('without credits the workflow waits, and goes on in the same run, also afte
   expect(await studio.readCharge()).toBe(2 * price);
 });
 
-test('edits change nothing for pictures that wait already, also after an undone removal and a new start', async () => {
+test('pictures that wait follow the workflow, as far as it was agreed to, also after a new start', async () => {
   const { runner, userId, projectId, read, waitFor } = await openWorkflow();
   const { database } = studio;
   photos.push(...(await Promise.all(['navy', 'pink'].map((color) => addPhoto(color)))));
   for (let count = 0; count < 4; count += 1) standIn.control.job({ next: { hold: true } });
-  await runner.enqueueFiles(userId, projectId, photos);
-  await runner.start(userId, projectId);
+  const queue = await runner.enqueueFiles(userId, projectId, photos);
+  const confirmed = queue.slice(0, 4).map(({ id }) => id);
+  await runner.start(userId, projectId, confirmed, { first: price, second: price });
   await waitFor((steps) => steps.filter(({ remoteJobId }) => remoteJobId).length === 4);
+  await runner.enqueueFiles(userId, projectId, [await addPhoto('lime')]);
+
   const project = database.getCanvasProject(userId, projectId)!;
+  const [queueNode, first] = project.workflowNodes;
   const [edge] = project.workflowEdges;
   await database.saveCanvasProject(userId, {
     ...project,
-    workflowNodes: [...project.workflowNodes, { ...project.workflowNodes[1]!, id: 'copy', prompt: '特写' }],
-    workflowEdges: [...project.workflowEdges, { ...edge!, id: '3', toNodeId: 'copy' }],
+    workflowNodes: [queueNode!, { ...first!, prompt: '雪地' }, { ...first!, id: 'copy' }],
+    workflowEdges: [edge!, { ...edge!, id: '3', toNodeId: 'copy' }],
   });
   const waiting = read().queue.at(-1)!;
   await runner.removeQueueItem(userId, projectId, waiting.id);
-  await runner.enqueueFiles(userId, projectId, [await addPhoto('lime')]);
   await runner.restoreQueueItem(userId, projectId, waiting.id, true);
   studio.die();
   standIn.control.release();
   const next = await studio.restart();
   await next.images.resumePendingJobs(userId, ignore);
   await next.workflows.resumeForUser(userId);
-  await waitFor(areAll('completed'), next);
-  const stepCounts = read(next).queue.map(({ activeRunId }) => next.database.listCanvasRunSteps(activeRunId!).length);
-  expect(stepCounts).toEqual([2, 2, 2, 2, 2, 3]);
-  expect(await next.readCharge()).toBe(13 * price);
+  await waitFor(
+    (_steps, items) => items.every((item, index) => item === (index === 4 ? 'pending' : 'completed')),
+    next,
+  );
+  await vi.waitUntil(() => !next.workflows.hasActiveWork());
+  const briefs = next.database
+    .listAllStoredJobs(userId)
+    .map(({ request }) => 'productBrief' in request && request.productBrief);
+  expect(briefs.toSorted()).toEqual(['木桌上', '木桌上', '木桌上', '木桌上', '雪地']);
+  expect(await next.readCharge()).toBe(5 * price);
 });
 
 test('after the first look at all workflows only those that have changed or are at work are taken up', async () => {
@@ -418,7 +427,7 @@ test('a picture that is retried by itself in a stopped workflow is made, also af
   const { runner, userId, projectId, read, waitFor } = await openWorkflow();
   await runner.enqueueFiles(userId, projectId, photos);
   standIn.control.job({ next: { hold: true } });
-  await runner.start(userId, projectId, read().queue[1]!.id);
+  await runner.retryQueueItem(userId, projectId, read().queue[1]!.id, { first: price, second: null });
   await waitFor((steps) => steps.some(({ remoteJobId }) => remoteJobId));
   studio.die();
   standIn.control.release();
