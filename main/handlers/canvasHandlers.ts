@@ -43,7 +43,8 @@ export function createCanvasHandlers(dependencies: CanvasDependencies): Omit<Ipc
   function keepWorkflowActivity(userId: string, id: string, settings?: WorkflowSettings): WorkflowSettings | undefined {
     if (!settings) return undefined;
     const own = database.getCanvasProjectHead(userId, id)?.workflowSettings;
-    return adoptWorkflowSettings(settings, { ...own, outputDirectory: settings.outputDirectory });
+    const { outputDirectory, typedNodeId } = settings;
+    return adoptWorkflowSettings(settings, { ...own, outputDirectory, typedNodeId });
   }
 
   async function deleteProject(userId: string, projectId: string): Promise<void> {

@@ -201,7 +201,13 @@ export function createCanvasProjects(store: LibraryStore) {
       const source = requireCanvasProject(userId, projectId);
       const newIds = new Map(source.workflowNodes.map(({ id }) => [id, randomUUID() as string]));
       const rename = (id: string): string | undefined => newIds.get(id);
-      const { watchDirectory: _folder, agreedPoints: _points, groups, ...settings } = source.workflowSettings;
+      const {
+        watchDirectory: _folder,
+        agreedPoints: _points,
+        typedNodeId: _node,
+        groups,
+        ...settings
+      } = source.workflowSettings;
       const request: CanvasProjectSaveRequest = {
         canvasKind: source.canvasKind,
         title: `${source.title} 副本`,

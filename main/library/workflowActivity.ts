@@ -20,6 +20,7 @@ const settingKinds = {
   watchDirectory: 'computer',
   outputDirectory: 'computer',
   agreedPoints: 'computer',
+  typedNodeId: 'computer',
 } satisfies Record<keyof WorkflowSettings, 'workflow' | 'switch' | 'computer'>;
 
 const isOneOf = (setting: string, ...kinds: string[]): boolean =>

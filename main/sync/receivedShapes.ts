@@ -216,7 +216,7 @@ const nodeGroup = shape<CanvasNodeGroup>()('id title nodeIds', {
   collapsed: flag,
 });
 const workflowSettings = record<WorkflowSettings>({}, {
-  ...each(text, 'templateId runnerIntent watchDirectory outputDirectory promptProviderId promptModelId'),
+  ...each(text, 'templateId runnerIntent watchDirectory outputDirectory typedNodeId promptProviderId promptModelId'),
   ...each(number, 'templateLayoutVersion maxParallelNodes'),
   ...each(flag, 'continueOnError watchEnabled'),
   agreedPoints: opaque,

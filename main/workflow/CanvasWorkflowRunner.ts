@@ -20,6 +20,7 @@ import { storeStop } from '../library/storeStop.ts';
 import type { FileCheck } from '../files/ownFiles.ts';
 import type { CanvasAssetService } from '../canvas/assets/CanvasAssetService.ts';
 import { describeFailure } from './describeFailure.ts';
+import { findTypedNeed } from './findTypedNeed.ts';
 import { OpenOrders } from './OpenOrders.ts';
 import { ProjectLoop } from './ProjectLoop.ts';
 import { findStandingAgreement, QueueIntake } from './QueueIntake.ts';
@@ -247,7 +248,11 @@ export class CanvasWorkflowRunner {
     }
     this.#database.writeAgreedPoints?.(this.#listWaiting(userId, projectId), itemIds && {});
     if (itemIds) this.#database.writeAgreedPoints?.(itemIds, agreedPoints);
-    await this.#database.updateCanvasWorkflowSettings(userId, projectId, { runnerIntent: 'running', agreedPoints });
+    await this.#database.updateCanvasWorkflowSettings(userId, projectId, {
+      runnerIntent: 'running',
+      agreedPoints,
+      typedNodeId: undefined,
+    });
     const state = this.#records.emitState(userId, projectId);
     this.#startLoop(userId, projectId);
     return state;
@@ -292,6 +297,7 @@ export class CanvasWorkflowRunner {
       if (this.#stops.suspendedUsers.has(userId)) return;
       const { canvasKind, workflowSettings: settings } = this.#records.findHead(userId, projectId) ?? {};
       if (canvasKind !== 'infinite' || !settings) continue;
+      if (!this.#resumed.has(userId) && settings.typedNodeId) await this.#dropHalfSentence(userId, projectId);
       if (settings.watchEnabled || this.#stops.mayRun(userId, projectId)) busyIds.push(projectId);
       const folder = { userId, projectId, directory: settings.watchDirectory ?? '' };
       if (settings.watchEnabled && folder.directory && !this.#watchFolders.isWatching(folder)) {
@@ -305,6 +311,17 @@ export class CanvasWorkflowRunner {
       if (!this.#records.isOutOfCredits(userId, projectId)) this.#runProject(userId, projectId).catch(ignore);
     }
     if (!this.#stops.suspendedUsers.has(userId) && count !== undefined) this.#resumed.set(userId, { count, busyIds });
+  }
+
+  /** The app has ended while it was typed: what needs it waits until the user runs it again. */
+  async #dropHalfSentence(userId: string, projectId: string): Promise<void> {
+    const awaitsText = findTypedNeed(this.#database, this.#records, userId, projectId);
+    const waiting = this.#records.listWanted(userId, projectId).filter(awaitsText);
+    this.#database.writeAgreedPoints?.(
+      waiting.map(({ id }) => id),
+      {},
+    );
+    await this.#database.updateCanvasWorkflowSettings(userId, projectId, { typedNodeId: undefined });
   }
 
   /** All at first; then those that were not at rest, and those that have changed. */

@@ -2,6 +2,7 @@ import type { PassingObstacle } from '../../shared/obstacles.ts';
 import type { CanvasQueueItem } from '../../shared/records/workflow.ts';
 import type { Clock } from '../../shared/node/systemClock.ts';
 import { findCloudObstacle } from './findCloudObstacle.ts';
+import { findTypedNeed } from './findTypedNeed.ts';
 import { ItemExecution, type ItemExecutionDependencies } from './ItemExecution.ts';
 
 const itemsAtOnce = 4;
@@ -35,6 +36,10 @@ export class ProjectLoop {
     const { records } = this.#dependencies;
     while (this.#mayRun()) {
       const batch = this.#listNext();
+      if (batch.length === 0 && records.listWanted(this.#userId, this.#projectId).length > 0) {
+        await this.#delay(firstPause); // until the cursor has left the text
+        continue;
+      }
       if (batch.length === 0) {
         records.emitState(this.#userId, this.#projectId, {}, { status: 'waiting' });
         return;
@@ -62,8 +67,11 @@ export class ProjectLoop {
   #listNext(): CanvasQueueItem[] {
     // What holds up all cuts each off once. One that is cut off again is held up by its own order: others go first.
     const findRank = ({ id }: CanvasQueueItem): number => Math.floor((this.#cutOffs.get(id) ?? 0) / 2);
-    return this.#dependencies.records
+    const { runner, records } = this.#dependencies;
+    const awaitsText = findTypedNeed(runner.database, records, this.#userId, this.#projectId);
+    return records
       .listWanted(this.#userId, this.#projectId)
+      .filter((item) => !awaitsText(item))
       .toSorted((a, b) => findRank(a) - findRank(b))
       .slice(0, itemsAtOnce);
   }

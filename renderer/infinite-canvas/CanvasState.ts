@@ -28,6 +28,8 @@ interface ProjectState {
   titleDraft: string;
   /** Changes of its graph go through `canvas.editing`, which keeps them undoable and marks them unsaved. */
   project: OpenCanvasProject;
+  /** In whose text the cursor is. */
+  typedNodeId: string | null;
   /** Has changes that are not stored. */
   dirty: boolean;
   /** A project is being opened, renamed, copied, deleted or saved by hand. */
@@ -160,6 +162,7 @@ export function createCanvasState(props: InfiniteCanvasWorkspaceProps, project: 
     renamingProjectId: null,
     titleDraft: '',
     project,
+    typedNodeId: null,
     dirty: false,
     // The remembered project is opened first.
     busy: props.activeProjectId !== null,

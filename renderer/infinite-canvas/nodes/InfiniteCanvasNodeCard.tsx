@@ -1,4 +1,4 @@
-import { type MouseEvent, useRef } from 'react';
+import { type FocusEvent, type MouseEvent, useEffect, useRef } from 'react';
 import { isModelNodeKind } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import { classNames } from '../../ui/classNames.ts';
 import corners from '../../ui/corners.module.css';
@@ -21,7 +21,7 @@ const isAction = ({ target }: { target: EventTarget }): boolean =>
 
 /** One node of the workflow, with its settings and its results. Where it lies is not its business. */
 export function InfiniteCanvasNodeCard({ id }: { id: string }) {
-  const { stage, nodes } = useCanvas();
+  const { stage, nodes, saving } = useCanvas();
   const card = useCanvasState((state) => {
     const stageNode = deriveStageNodes(state).get(id);
     if (!stageNode) return undefined;
@@ -32,6 +32,8 @@ export function InfiniteCanvasNodeCard({ id }: { id: string }) {
     ({ selectedNodeId, selectedNodeIds }) => selectedNodeId === id || selectedNodeIds.includes(id),
   );
   const ignoresClick = useRef(false);
+  // A field that disappears is left without a word.
+  useEffect(() => () => saving.noteTyping(id, false), [saving, id]);
   if (!card) return null;
   const { node, width, height, connectedInputPorts } = card;
   const { kind, status, error } = node;
@@ -45,6 +47,12 @@ export function InfiniteCanvasNodeCard({ id }: { id: string }) {
     const isIgnored = ignoresClick.current || stage.shouldSuppressClick() || isAction(event);
     ignoresClick.current = false;
     if (!isIgnored) choose(false);
+  };
+
+  const noteFocus = ({ type, target }: FocusEvent): void => {
+    // Else only the window was left.
+    const isMoved = type === 'focus' || document.activeElement !== target;
+    if (isMoved && target instanceof HTMLTextAreaElement) saving.noteTyping(id, type === 'focus');
   };
 
   return (
@@ -67,6 +75,8 @@ export function InfiniteCanvasNodeCard({ id }: { id: string }) {
         if (!isAction(event)) stage.startNodeDrag(event, id);
       }}
       onClick={click}
+      onFocus={noteFocus}
+      onBlur={noteFocus}
       onKeyDown={({ key, target, currentTarget, ctrlKey, metaKey }) => {
         if (key === 'Enter' && target === currentTarget) choose(ctrlKey || metaKey);
       }}

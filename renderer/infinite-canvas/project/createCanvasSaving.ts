@@ -9,9 +9,13 @@ import { saveBeforeLeaving } from '../../page/leavingSaves.ts';
 import { clampAutoSaveDelay } from '../../page/pageStorage.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
 import type { CanvasUndoSnapshot } from '../CanvasState.ts';
+import { isWorkflowFollowed } from '../runs/runSelection.ts';
 import { buildInfiniteCanvasSavePayload } from './buildInfiniteCanvasSavePayload.ts';
 import { createSerialSaveQueue } from './createSerialSaveQueue.ts';
 import { hasSameContent, isOverruled, mergeCanvasProjects, mergeIntoStep } from './mergeCanvasProjects.ts';
+
+/** In milliseconds: until then the next product is made as the workflow was before. */
+const pauseWhileRunning = 500;
 
 interface SaveOptions {
   /** Shown once the project is stored. */
@@ -40,7 +44,7 @@ export function createCanvasSaving({ store, bridge, localGenerations, showCanvas
     getPause: () => {
       const { dirty, busy, saveStatus, runTransitionActive, props } = store.get();
       const { enabled, delayMs } = props.autoSaveSettings;
-      const isFollowed = isWorkflowOn(store.get());
+      const isFollowed = isWorkflowFollowed(store.get());
       const isReady = (enabled || isFollowed) && dirty && !busy && saveStatus !== 'saving' && !runTransitionActive;
       if (!isReady) return null;
       return isFollowed ? pauseWhileRunning : clampAutoSaveDelay(delayMs);
@@ -67,8 +71,9 @@ export function createCanvasSaving({ store, bridge, localGenerations, showCanvas
    */
   async function storeOpenProject(known: CanvasProject | null, isSecondTry = false): Promise<CanvasProject> {
     const { project, viewport, props } = store.get();
+    const typedNodeId = (isWorkflowFollowed(store.get()) && store.get().typedNodeId) || undefined;
     const payload = buildInfiniteCanvasSavePayload(
-      project,
+      { ...project, workflowSettings: { ...project.workflowSettings, typedNodeId } },
       props.canvasPreferences.rememberView ? viewport : undefined,
     );
     const save = async (request: CanvasProjectSaveRequest): Promise<CanvasProject> => {
@@ -178,6 +183,15 @@ export function createCanvasSaving({ store, bridge, localGenerations, showCanvas
     });
   }
 
+  /** What needs a text waits while the cursor is in it. */
+  function noteTyping(nodeId: string, isTyping: boolean): void {
+    const { typedNodeId, project } = store.get();
+    if ((typedNodeId === nodeId) === isTyping) return;
+    store.set({ typedNodeId: isTyping ? nodeId : null });
+    const isKnown = project.workflowSettings.typedNodeId !== undefined;
+    if (isKnown || isWorkflowFollowed(store.get())) void saveInfiniteCanvas({ silent: true });
+  }
+
   /** The last save of a canvas that is being closed. Only the user may give up edits that can't be saved. */
   function saveLeftEdits(): void {
     const { dirty, project, props } = store.get();
@@ -238,6 +252,7 @@ export function createCanvasSaving({ store, bridge, localGenerations, showCanvas
     saveCanvasNow,
     ensureCanvasSaved,
     changeStoredProject,
+    noteTyping,
     start,
   };
 }

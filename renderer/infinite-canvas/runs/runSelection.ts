@@ -79,6 +79,10 @@ export const isRunnerSwitchedOn = (state: CanvasState): boolean =>
 export const isStartSure = (state: CanvasState): boolean =>
   isRunnerSwitchedOn(state) && !state.queueItems.some(({ status }) => status === 'blocked');
 
+/** What is saved of the workflow is made next. */
+export const isWorkflowFollowed = (state: CanvasState): boolean =>
+  isRunnerSwitchedOn(state) || Boolean(findActiveRunId(state));
+
 /** A runner that only waits for new pictures leaves the nodes and their results to the user. */
 export const isWorkflowRunning = (state: CanvasState): boolean =>
   Boolean(findActiveRunId(state)) ||

@@ -37,10 +37,12 @@ export function tellRunnerNews({ store, showCanvasMessage }: CanvasContext): () 
       ? `还有图片停着，可在“生产看板”中重试。${describeWaiting()}`
       : `工作流已停下：${reason}${describeWaiting()}`;
     const failures = queueItems.filter((item) => item.status === 'failed' || item.status === 'partial').length;
+    const left = queueItems.filter((item) => item.status === 'pending').length;
+    const leftNews = left > 0 ? `另有 ${left} 张图片尚未在本机启动；停止后再选择“全部运行”即可生成。` : '';
     const endNews =
       failures > 0
-        ? `工作流正在等待新图片。有 ${failures} 张图片未全部完成，可在“生产看板”中重试。`
-        : '本次图片已全部处理，可在“生产看板”和“个人中心”查看。工作流正在等待新图片。';
+        ? `工作流正在等待新图片。有 ${failures} 张图片未全部完成，可在“生产看板”中重试。${leftNews}`
+        : `本次图片已全部处理，可在“生产看板”和“个人中心”查看。工作流正在等待新图片。${leftNews}`;
     told = { status, stops, stoppedIds, stopNews, endNews };
     const isHeldUp = status === 'blocked' && before.status !== 'blocked' && blocked.length === 0;
     if (hasStopped || isHeldUp) {
@@ -57,7 +59,8 @@ export function tellRunnerNews({ store, showCanvasMessage }: CanvasContext): () 
       const isOutdated = statusMessage === before.endNews && endNews !== statusMessage;
       if (before.status === 'running' || isOutdated) showCanvasMessage(endNews);
       // Opened again, perhaps days later: it looks like one that is switched off.
-      else if (!before.status) showCanvasMessage(`工作流仍在等待新图片，加入后会立即生成并扣除积分；${howToStop}`);
+      else if (!before.status)
+        showCanvasMessage(`工作流仍在等待新图片，加入后会立即生成并扣除积分；${howToStop}${leftNews}`);
     }
   }
 

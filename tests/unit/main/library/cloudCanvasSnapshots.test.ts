@@ -56,17 +56,20 @@ test.each<[string, change: Partial<CanvasQueueItem>, isMade: boolean]>([
   ['it was only moved', { sortOrder: 3, updatedAt: late }, true],
   ['it was stopped', { updatedAt: late }, false],
   ['it was run', { attempt: 1, updatedAt: late }, false],
-])('a picture that was agreed to here is still to be made when on another computer %s: %o → %s', async (_case, change, isMade) => {
-  const { database, project, readSnapshot } = await openCanvas();
-  const cup = createQueueItem(project.id, 'cup', { status: 'pending', updatedAt: early });
-  await database.upsertCanvasQueueItem(cup);
-  database.writeAgreedPoints(['cup'], { a: 8 });
-  const news = createQueueItem(project.id, 'hat', { status: 'pending' });
-  await database.upsertCloudCanvasSnapshot({ ...readSnapshot(), queue: [{ ...cup, ...change }, news] });
-  const agreed = database.listAgreedPoints('ann', project.id);
-  expect([agreed.get('cup'), agreed.get('hat')]).toEqual([isMade ? { a: 8 } : {}, {}]);
-  expect(JSON.stringify(readSnapshot())).not.toContain('agreed');
-});
+])(
+  'a picture that was agreed to here is still to be made when on another computer %s: %o → %s',
+  async (_case, change, isMade) => {
+    const { database, project, readSnapshot } = await openCanvas();
+    const cup = createQueueItem(project.id, 'cup', { status: 'pending', updatedAt: early });
+    await database.upsertCanvasQueueItem(cup);
+    database.writeAgreedPoints(['cup'], { a: 8 });
+    const news = createQueueItem(project.id, 'hat', { status: 'pending' });
+    await database.upsertCloudCanvasSnapshot({ ...readSnapshot(), queue: [{ ...cup, ...change }, news] });
+    const agreed = database.listAgreedPoints('ann', project.id);
+    expect([agreed.get('cup'), agreed.get('hat')]).toEqual([isMade ? { a: 8 } : {}, {}]);
+    expect(JSON.stringify(readSnapshot())).not.toContain('agreed');
+  },
+);
 
 test.each<[string, own: Partial<CanvasRunStep>, received: Partial<CanvasRunStep>, kept: Partial<CanvasRunStep>]>([
   ['a retry made what had failed', { status: 'failed' }, { attempt: 1, status: 'completed' }, { attempt: 1 }],

@@ -374,7 +374,7 @@ test('pictures that wait follow the workflow, as far as it was agreed to, also a
   await vi.waitUntil(() => !next.workflows.hasActiveWork());
   const briefs = next.database
     .listAllStoredJobs(userId)
-    .map(({ request }) => 'productBrief' in request && request.productBrief);
+    .map(({ request }) => String('productBrief' in request && request.productBrief));
   expect(briefs.toSorted()).toEqual(['木桌上', '木桌上', '木桌上', '木桌上', '雪地']);
   expect(await next.readCharge()).toBe(5 * price);
 });

@@ -47,14 +47,16 @@ afterEach(async () => {
   await studio.close();
 });
 
+async function drawPhoto(background: string): Promise<string> {
+  const path = join(studio.folder, `${background}.png`);
+  await sharp({ create: { width: 80, height: 80, channels: 3, background } })
+    .png()
+    .toFile(path);
+  return path;
+}
+
 async function addPhotos(...colors: string[]): Promise<void> {
-  canvas.picked.length = 0;
-  for (const background of colors) {
-    const path = join(studio.folder, `${background}.png`);
-    const picture = { width: 80, height: 80, channels: 3 as const, background };
-    await sharp({ create: picture }).png().toFile(path);
-    canvas.picked.push(path);
-  }
+  canvas.picked.splice(0, Infinity, ...(await Promise.all(colors.map(drawPhoto))));
   await canvas.runs.importQueueNodeImages('queue');
 }
 
@@ -981,4 +983,62 @@ test('a workflow is told to be stopped when it stops, not whenever it is opened'
   await canvas.projects.openInfiniteCanvasProject(id);
   await vi.waitUntil(() => listStatuses().length === 1 && canvas.store.get().runnerState);
   expect(messages.join()).not.toMatch('工作流已停下');
+});
+
+/** What each picture was made from, as the works know it. */
+const listBriefs = (): string[] =>
+  studio.database
+    .listAllStoredJobs(studio.userId)
+    .map(({ request }) => String('productBrief' in request && request.productBrief))
+    .toSorted();
+
+test('a correction counts for all that has not begun, and a deleted card is made no more', async () => {
+  onTestFinished(canvas.saving.start());
+  draw(
+    [makeNode('first', 'imageToImage', shot), makeNode('second', 'imageToImage', { ...shot, prompt: '阳光' })],
+    [makeEdge('queue.image > first.sourceImage'), makeEdge('first.image > second.sourceImage')],
+  );
+  await addPhotos('teal', 'red', 'gold', 'navy', 'pink', 'gray');
+  for (let count = 0; count < 4; count += 1) standIn.control.job({ next: { hold: true } });
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => studio.database.listJobs(studio.userId).filter((job) => job.remoteJobId).length === 4);
+  canvas.editing.patchCanvasNode('first', { prompt: '雪地' });
+  canvas.stage.deleteCanvasNodes(['second']);
+  await vi.waitUntil(() => !canvas.store.get().dirty);
+  standIn.control.release();
+  await vi.waitUntil(() => listStatuses().every((status) => status === 'completed'));
+  expect(listBriefs()).toEqual([...Array(4).fill('木桌上'), ...Array(4).fill('阳光'), '雪地', '雪地']);
+});
+
+test('half a sentence is never ordered, not even after the death of the app', async () => {
+  const card = (prompt: string) => ({ ...shot, prompt });
+  draw(
+    [makeNode('scene', 'imageToImage', card('木桌上')), makeNode('other', 'imageToImage', card('阳光'))],
+    [makeEdge('queue.image > scene.sourceImage'), makeEdge('others.image > other.sourceImage')],
+  );
+  const { workflowNodes } = canvas.store.get().project;
+  canvas.editing.changeProject({ workflowNodes: [...workflowNodes, makeNode('others', 'imageQueue')] });
+  await addPhotos('teal');
+  await leaveRunning();
+  canvas.saving.noteTyping('scene', true);
+  canvas.editing.patchCanvasNode('scene', { prompt: '雪' });
+  await addPhotos('red');
+  await canvas.runs.dropQueueNodeImages('others', [await drawPhoto('gold')]);
+  await vi.waitUntil(() => listStatuses().join() === 'completed,pending,completed');
+  canvas.editing.patchCanvasNode('scene', { prompt: '雪地' });
+  canvas.saving.noteTyping('scene', false);
+  await vi.waitUntil(() => listStatuses().every((status) => status === 'completed'));
+  expect(listBriefs()).toEqual(['木桌上', '阳光', '雪地'].toSorted());
+
+  canvas.saving.noteTyping('scene', true);
+  canvas.editing.patchCanvasNode('scene', { prompt: '海' });
+  await addPhotos('navy');
+  studio.die();
+  await restart();
+  await studio.workflows.resumeForUser(studio.userId);
+  await vi.waitUntil(() => !studio.workflows.hasActiveWork());
+  await vi.waitUntil(() => listStatuses().at(-1) === 'pending');
+  expect(readMessage()).toContain('另有 1 张图片尚未在本机启动');
+  expect(await studio.readCharge()).toBe(3 * price);
 });
