@@ -10,7 +10,6 @@ import { parseGenerationWorkspace } from './generationWorkspaceText.ts';
 import { readLegacyWorkspaceSnapshot } from './legacyWorkspaceSnapshot.ts';
 import type { PageContext } from './PageContext.ts';
 import { keepStartupSettings, readStartupSettings } from './pageStorage.ts';
-import { upgradeWorkspace } from './upgradeWorkspace.ts';
 
 const saveDelay = 180;
 const retryDelay = 1000;
@@ -115,7 +114,7 @@ export function createWorkspaceKeeper({ store, bridge }: PageContext, notices: N
     const changedSettings = takeChangedStartupSettings();
     loadedUserId = userId; // an entry that waits starts at once, and is saved as running before it is ordered
     if (snapshot) {
-      const workspace = applyGenerationWorkspaceSnapshot(upgradeWorkspace(snapshot));
+      const workspace = applyGenerationWorkspaceSnapshot(snapshot);
       // Extensions that were finished while the page was closed may have come in before.
       store.set(({ ratioAdaptedImages }) => ({
         ...workspace,

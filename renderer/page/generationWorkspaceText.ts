@@ -1,11 +1,12 @@
 import { isPlainObject } from '../../shared/isPlainObject.ts';
 import type { ImportedImage } from '../../shared/records/images.ts';
+import { readItemPrice } from '../works/generationQueue.ts';
 import type { AnyQueueItem } from '../works/queueRecords.ts';
 import type { GenerationWorkspaceSnapshot } from './generationWorkspaceSnapshot.ts';
 
 export type ToFileUrl = (path: string) => string;
 
-export const interruptedMessage = '软件关闭时本项仍在运行；请先在历史作品确认最终结果，再决定是否重试。';
+const interruptedMessage = '软件关闭时本项仍在运行；请先在历史作品确认最终结果，再决定是否重试。';
 
 /** Changes every picture record inside a snapshot; nothing else. */
 function mapImages(
@@ -45,9 +46,10 @@ export function stripWorkspacePreviews(snapshot: GenerationWorkspaceSnapshot): G
 
 const listOf = <Item>(value: readonly Item[] | undefined): Item[] => (Array.isArray(value) ? [...value] : []);
 
-/** What the user has ordered goes on. Earlier versions have left no order on record: there the user decides. */
+/** What the user has ordered goes on. Where no order is on record, nobody knows what became of what was running. */
 function settleItem<Item extends AnyQueueItem>(item: Item): Item {
   if (item.isBeingTyped) return { ...item, status: 'draft', order: undefined, isBeingTyped: undefined };
+  if (item.status === 'queued' && !item.order) return { ...item, order: { key: item.id, price: readItemPrice(item) } };
   if (item.status !== 'running') return item;
   return item.order ? { ...item, status: 'queued' } : { ...item, status: 'failed', errorMessage: interruptedMessage };
 }

@@ -7,8 +7,6 @@ export interface PersistedPersonalCanvasHistory {
   schemaVersion: 1 | 3;
   undoStack: PersistedHistoryCommand[];
   redoStack: PersistedHistoryCommand[];
-  /** Steps further away than those in the stacks. Earlier versions don't know them, and go on with the others. */
-  distant?: PersistedPersonalCanvasHistory;
   /** JSON texts. */
   lists?: string[];
 }

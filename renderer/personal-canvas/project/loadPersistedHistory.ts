@@ -23,11 +23,10 @@ export const emptyPersonalCanvasHistory: HistoryStacks = { undoStack: [], redoSt
 export async function loadPersistedHistory(
   stored: PersistedPersonalCanvasHistory | null | undefined,
   read: HistoryPatchReader,
-  knownLists = new Map<string, object>(),
 ): Promise<HistoryStacks> {
   if (!stored) return emptyPersonalCanvasHistory;
   validatePersistedHistory(stored);
-  const distant = await loadPersistedHistory(stored.distant, read, knownLists);
+  const knownLists = new Map<string, object>();
   const load = async (command: PersistedHistoryCommand): Promise<HistoryCommand> => {
     const { id, label, createdAt, mergeKey } = command;
     const common = { id, label, createdAt, ...(mergeKey && { mergeKey }) };
@@ -45,10 +44,7 @@ export async function loadPersistedHistory(
   const [undo, redo] = await Promise.all(
     [stored.undoStack, stored.redoStack].map((stack) => mapWithLimit(stack, historyCommandsAtOnce, load)),
   );
-  return {
-    undoStack: [...distant.undoStack, ...joinStrokes(requireAll(undo!))],
-    redoStack: [...distant.redoStack, ...joinStrokes(requireAll(redo!))],
-  };
+  return { undoStack: joinStrokes(requireAll(undo!)), redoStack: joinStrokes(requireAll(redo!)) };
 }
 
 /** Both documents of a step, with their files where this computer keeps them. */

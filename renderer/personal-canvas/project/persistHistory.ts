@@ -25,8 +25,8 @@ type HistoryPatchWriter = (
 
 export const historyCommandsAtOnce = 4;
 /**
- * What documents may cost that earlier versions can read: these hold each brushed area again. More would make every save
- * slow, and the cloud refuses the project in the end.
+ * What documents may cost that hold each brushed area again. More would make every save slow, and the cloud refuses the
+ * project in the end: then they name the areas by numbers.
  */
 const plainDocuments = 16 * 1024 * 1024;
 
@@ -36,8 +36,16 @@ export async function persistHistory(
   stored: PersistedPersonalCanvasHistory | null | undefined,
   write: HistoryPatchWriter,
 ): Promise<PersistedPersonalCanvasHistory> {
-  const known = new Map(listSteps(stored).map((entry) => [entry.id, entry]));
-  const persist = async (command: HistoryCommand, writeList?: ListWriter): Promise<PersistedHistoryCommand> => {
+  const known = new Map(stored && [...stored.undoStack, ...stored.redoStack].map((entry) => [entry.id, entry]));
+  const lists = new Map<string, number>();
+  const numberList = (text: string): string => {
+    const number = lists.get(text) ?? lists.size;
+    lists.set(text, number);
+    return String(number);
+  };
+  const isPlain = isCheap([...undoStack, ...redoStack]);
+  const writeList = isPlain ? undefined : numberList;
+  const persist = async (command: HistoryCommand): Promise<PersistedHistoryCommand> => {
     const { id, label, createdAt, mergeKey } = command;
     const common = { id, label, createdAt, ...(mergeKey && { mergeKey }) };
     if (command.kind === 'document') {
@@ -59,47 +67,17 @@ export async function persistHistory(
     const place = { layerId, ...(resolution && { resolution }), rect: { ...rect } };
     return { ...common, kind: 'raster-patch', patch: { ...place, beforePath, afterPath, byteLength } };
   };
-  const persistStacks = async (stacks: HistoryStacks, writeList?: ListWriter) => {
-    const [undo, redo] = await Promise.all(
-      [stacks.undoStack, stacks.redoStack].map((stack) =>
-        mapWithLimit(splitStrokes(stack), historyCommandsAtOnce, (command) => persist(command, writeList)),
-      ),
-    );
-    return { undoStack: requireAll(undo!), redoStack: requireAll(redo!) };
-  };
-
-  const { near, distant } = divideByDistance({ undoStack, redoStack });
-  const history = { schemaVersion: 1, ...(await persistStacks(near)) } as const;
-  if (distant.undoStack.length + distant.redoStack.length === 0) return history;
-  const lists = new Map<string, number>();
-  const numberList: ListWriter = (text) => {
-    const number = lists.get(text) ?? lists.size;
-    lists.set(text, number);
-    return String(number);
-  };
-  const stacks = await persistStacks(distant, numberList);
-  return { ...history, distant: { schemaVersion: 3, ...stacks, lists: [...lists.keys()] } };
+  const [undo, redo] = await Promise.all(
+    [undoStack, redoStack].map((stack) => mapWithLimit(splitStrokes(stack), historyCommandsAtOnce, persist)),
+  );
+  const stacks = { undoStack: requireAll(undo!), redoStack: requireAll(redo!) };
+  return isPlain ? { schemaVersion: 1, ...stacks } : { schemaVersion: 3, ...stacks, lists: [...lists.keys()] };
 }
 
-type ListWriter = (text: string) => string;
-
-const listSteps = (stored?: PersistedPersonalCanvasHistory | null): PersistedHistoryCommand[] =>
-  stored ? [...stored.undoStack, ...stored.redoStack, ...listSteps(stored.distant)] : [];
-
-/** Near are the next steps in both directions, as many as earlier versions can read. */
-function divideByDistance({ undoStack, redoStack }: HistoryStacks): { near: HistoryStacks; distant: HistoryStacks } {
-  let [documentCost, cost] = [0, 0];
-  const isTooMuch = (command: HistoryCommand): boolean => {
-    cost += historyCommandCost(command);
-    if (command.kind === 'document') documentCost += historyCommandCost(command);
-    return documentCost > plainDocuments || cost > historyBudgetBytes;
-  };
-  const redoStart = redoStack.findLastIndex(isTooMuch) + 1;
-  const undoStart = undoStack.findLastIndex(isTooMuch) + 1;
-  return {
-    near: { undoStack: undoStack.slice(undoStart), redoStack: redoStack.slice(redoStart) },
-    distant: { undoStack: undoStack.slice(0, undoStart), redoStack: redoStack.slice(0, redoStart) },
-  };
+function isCheap(steps: readonly HistoryCommand[]): boolean {
+  const sum = (commands: readonly HistoryCommand[]): number =>
+    commands.reduce((total, command) => total + historyCommandCost(command), 0);
+  return sum(steps) <= historyBudgetBytes && sum(steps.filter(({ kind }) => kind === 'document')) <= plainDocuments;
 }
 
 export function canReusePersistedPatch(

@@ -1,9 +1,6 @@
 import { type HistoryCommand, listPatches, withPatches } from '../engine/history/HistoryCommand.ts';
 
-/**
- * A stroke in several parts is stored as a step for each, which earlier versions read, too: there it takes as many
- * presses to be undone. The ids tell which steps belong together.
- */
+/** A stored step has one part of a layer. A stroke in several parts takes as many, and the ids tell which belong together. */
 export const splitStrokes = (stack: readonly HistoryCommand[]): HistoryCommand[] =>
   stack.flatMap((command): HistoryCommand[] =>
     command.kind === 'raster-patch'

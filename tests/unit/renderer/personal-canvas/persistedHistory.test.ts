@@ -79,7 +79,7 @@ test('the steps of an editing session can be undone in the next one, and their p
   expect(files.size).toBe(6);
 });
 
-test('a stroke in parts is one step again, though each part is stored as earlier versions read it', async () => {
+test('a stroke in parts is one step again, though each part is stored as a step', async () => {
   const { write, read } = openFiles();
   const stroke = createPatch('a');
   const otherPatches = [4, 7].map((x) => ({ ...stroke.patch, rect: { ...stroke.patch.rect, x } }));
@@ -87,7 +87,7 @@ test('a stroke in parts is one step again, though each part is stored as earlier
   const stored = reload(await persistHistory(stacks, null, write));
   expect(stored.undoStack.map((entry) => 'patch' in entry && entry.patch.rect.x)).toEqual([1, 1, 4, 7]);
   expect(await loadPersistedHistory(stored, read)).toEqual(stacks);
-  // An earlier version takes the parts back one after another.
+  // Another app on the account takes the parts back one after another.
   stored.redoStack.push(...stored.undoStack.splice(-3).toReversed());
   const { redoStack } = await loadPersistedHistory(stored, read);
   expect(redoStack.map(historyCommandCost)).toEqual(
@@ -106,7 +106,7 @@ function numberLists(steps: HistoryCommand[]) {
   return { lists, steps: JSON.parse(text) as unknown };
 }
 
-test('a brushed area that a hundred steps show is counted once, and stored a few times for earlier versions', async () => {
+test('a brushed area that a hundred steps show is counted and stored once', async () => {
   const runs = Array.from({ length: 20_000 }, (_, y) => ({ x: y, y, width: 9 }));
   const area = { type: 'pixels', runs, feather: 4 } as const;
   let state = createEditorState(createPersonalCanvasDocument('p', 4000, 3000));
@@ -118,19 +118,13 @@ test('a brushed area that a hundred steps show is counted once, and stored a few
 
   const { write, read } = openFiles();
   const stored = reload(await persistHistory(state, null, write));
-  expect(JSON.stringify(stored).length).toBeLessThan(16 * JSON.stringify(runs).length + 201 * 5000);
+  expect(JSON.stringify(stored).length).toBeLessThan(2 * JSON.stringify(runs).length + 201 * 5000);
   const loaded = await loadPersistedHistory(stored, read);
   expect(numberLists(loaded.undoStack)).toEqual(numberLists(trimHistory(state).undoStack));
   expect(createEditorState(state.document, loaded).undoStack).toHaveLength(201);
-
-  const { distant: _unknown, ...known } = stored;
-  expect(known).toEqual({ schemaVersion: 1, undoStack: expect.anything(), redoStack: [] });
-  const { undoStack } = await loadPersistedHistory(known, read);
-  expect(undoStack.length).toBeGreaterThan(2);
-  expect(numberLists(undoStack)).toEqual(numberLists(loaded.undoStack.slice(-undoStack.length)));
 });
 
-test('earlier versions read a long history as a whole', async () => {
+test('a long history without brushed areas is stored in plain documents', async () => {
   const undoStack = Array.from({ length: 1000 }, (_, step) => ({ ...createDeletion(), id: `${step}` }));
   const stored = await persistHistory({ undoStack, redoStack: [] }, null, openFiles().write);
   expect(stored).toEqual({ schemaVersion: 1, undoStack: expect.objectContaining({ length: 1000 }), redoStack: [] });
