@@ -9,7 +9,6 @@ import { noteEarlierDeletions } from './createDeletions.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { changeTriggers, RecordChanges } from './RecordChanges.ts';
 import { creationScript, jobIndexes, laterColumns } from './schema.ts';
-import { shrinkStoredRuns } from './shrinkRuns.ts';
 import { loadSqlite, type MemoryDatabase, type Row, type SqlParameters } from '../../shared/node/sqliteEngine.ts';
 
 /** A smaller library is written whole, so that its file stands alone. */
@@ -42,7 +41,6 @@ export class LibraryFile implements LibraryStore {
       for (const column of laterColumns) await this.ensureColumn(...column);
       this.exec(jobIndexes);
       noteEarlierDeletions(this);
-      shrinkStoredRuns(this);
       this.#database.watch(changeTriggers, (kind, id) => this.recordChanges.note(kind, id));
     } catch (error) {
       this.#database = undefined;

@@ -17,7 +17,7 @@ import { createCloudSyncRecords } from './createCloudSyncRecords.ts';
 import { createRunAgreements } from './createRunAgreements.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { upsertRow } from './rowWrites.ts';
-import { shrinkRun } from './shrinkRuns.ts';
+import { shrinkRun } from './shrinkRun.ts';
 import { adoptWorkflowSettings } from './workflowActivity.ts';
 import { validateCloudCanvasExtensions } from './validateCloudCanvasExtensions.ts';
 

@@ -29,7 +29,7 @@ export function hideFolders(history: unknown): unknown {
 export function numberFiles(step: Fields): Fields {
   const documents = listDocuments(step);
   const paths = listFilePaths(...documents.map(([, text]) => text));
-  // Earlier versions kept no list. What came from elsewhere without one has no files here.
+  // Other apps keep no list. What came from elsewhere without one has no files here.
   const isListed = step.assetPaths !== undefined || !paths.every(isPlaceholder);
   const numbers = new Map(isListed ? paths.map((path, index) => [path, LOCAL_ONLY_PREFIX + index]) : []);
   const numbered = documents.map(([member, text]) => [member, replaceFilePaths(text, numbers)]);

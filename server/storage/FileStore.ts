@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
-import { chmod, mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeFileAtomically } from '../../shared/node/writeFileAtomically.ts';
 
@@ -39,19 +39,10 @@ export class FileStore {
 
   /** Removes what an interrupted run has left behind. Only before anything is written. */
   async removeAllBut(ids: string[]): Promise<void> {
-    await mkdir(this.#folder, { recursive: true });
+    await mkdir(this.#folder, { recursive: true, mode: 0o700 });
     const known = new Set(ids);
     const names = await readdir(this.#folder);
     await this.remove(names.filter((name) => !known.has(name)));
-    await this.#lockOthersOut(ids);
-  }
-
-  /** Earlier versions let every user of the computer read the files. */
-  async #lockOthersOut(ids: string[]): Promise<void> {
-    const { mode } = await stat(this.#folder);
-    if (process.platform === 'win32' || (mode & 0o077) === 0) return;
-    await Promise.allSettled(ids.map((id) => chmod(this.path(id), 0o600)));
-    await chmod(this.#folder, 0o700);
   }
 }
 

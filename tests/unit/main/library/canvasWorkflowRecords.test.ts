@@ -1,10 +1,8 @@
-import { stat } from 'node:fs/promises';
 import { expect, test } from 'vitest';
-import { AppDatabase } from '../../../../main/library/AppDatabase.ts';
 import type { GenerationJob } from '../../../../shared/records/generation.ts';
 import type { CanvasQueueStatus, CanvasRunStep } from '../../../../shared/records/workflow.ts';
 import { createNode, createQueueItem, createRun, createStep, createWorkflow } from './canvasRecords.ts';
-import { createImageJob, createImageResults, createTestFolder, openMemoryLibrary } from './testLibrary.ts';
+import { createImageJob, createImageResults, openMemoryLibrary } from './testLibrary.ts';
 
 async function openWorkflow() {
   const database = await openMemoryLibrary();
@@ -53,39 +51,6 @@ test('a damaged run hides no other one', async () => {
   database.run("UPDATE canvas_workflow_runs SET workflow_snapshot_json = '{' WHERE id = 'damaged'");
   expect(database.listCanvasWorkflowRuns('ann', projectId).map(({ id }) => id)).toEqual(['sound']);
   expect(database.getCloudSyncCanvasSnapshot('ann', projectId)?.runs).toHaveLength(1);
-});
-
-test('runs that hold the lists of all products give them back, and go through the same nodes', async () => {
-  const folder = await createTestFolder();
-  const open = async () => {
-    const database = new AppDatabase(folder);
-    await database.init();
-    return database;
-  };
-  const database = await open();
-  const listPhotos = (queue: string) => Array.from({ length: 9000 }, (_, index) => `/queue/${queue}-${index}.png`);
-  const nodes = ['mugs', 'bags'].flatMap((queue) => [
-    createNode(queue, { kind: 'imageQueue', queueImagePaths: listPhotos(queue) }),
-    createNode(`shot of ${queue}`),
-  ]);
-  const edges = ['mugs>shot of mugs', 'bags>shot of bags'];
-  const { id, workflowEdges } = await database.saveCanvasProject('ann', createWorkflow(nodes, edges));
-  const workflowSnapshot = { nodes, edges: workflowEdges, settings: {} as never };
-  await database.upsertCanvasQueueItem(createQueueItem(id, 'bags-7'));
-  const products = ['bags-7', 'removed', ...Array.from({ length: 8 }, (_, index) => `removed too ${index}`)];
-  for (const queueItemId of products) {
-    await database.upsertCanvasWorkflowRun(createRun(id, queueItemId, { queueItemId, workflowSnapshot }));
-  }
-  await database.whenIdle();
-  const { size } = await stat(database.dbPath);
-
-  const later = await open();
-  const readNodes = (runId: string) =>
-    later.getCanvasWorkflowRun('ann', runId)?.workflowSnapshot.nodes.map((node) => node.id);
-  expect(readNodes('bags-7')).toEqual(['bags', 'shot of bags']);
-  expect(readNodes('removed')).toEqual(nodes.map((node) => node.id));
-  await later.whenIdle();
-  expect((await stat(later.dbPath)).size).toBeLessThan(size / 2);
 });
 
 const outputPaths = ['/0.png', '/1.png', '/2.png'];

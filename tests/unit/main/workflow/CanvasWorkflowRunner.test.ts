@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import sharp from 'sharp';
@@ -510,23 +509,13 @@ test('a disk that is full when all has been made costs nothing twice', async () 
   expect(await studio.readCharge()).toBe(2 * price);
 });
 
-test('results are copied into the folder that was chosen here, and into none that came with the workflow', async () => {
+test('results are copied into the folder that was chosen', async () => {
   const chosen = join(studio.folder, 'chosen');
   const { runner, userId, projectId, waitFor } = await openWorkflow({ outputDirectory: chosen });
   await runner.enqueueFiles(userId, projectId, [photos[0]!]);
   await runner.start(userId, projectId);
   await waitFor(areAll('completed'));
   expect(await readdir(join(chosen, '夏季上新', 'teal'))).toHaveLength(2);
-
-  // As an earlier version has taken it over.
-  const strange = join(studio.folder, 'autostart');
-  studio.database.run('UPDATE canvas_projects SET workflow_settings_json = ?', [
-    JSON.stringify({ runnerIntent: 'running', outputDirectory: strange }),
-  ]);
-  await runner.enqueueFiles(userId, projectId, [photos[1]!]);
-  await waitFor((_steps, items) => items.length === 2 && items.every((item) => item === 'completed'));
-  await vi.waitUntil(() => !runner.hasActiveWork());
-  expect(existsSync(strange)).toBe(false);
 });
 
 test('pictures that are saved into a watched folder join the queue, each once', async () => {
