@@ -1,4 +1,3 @@
-import { effectiveCropRect } from '../engine/geometry/cropGeometry.ts';
 import type {
   CanvasPoint,
   ImageLayer,
@@ -32,18 +31,4 @@ export function findTopPictures(
         raster && readAlpha(raster, document.width, point, reach) * document.layers[index]!.opacity >= solidAlpha,
     ),
   );
-}
-
-/** Narrow edges beside a picture don't count. */
-const shares = Array.from({ length: 25 }, (_, index) => 0.1 + index / 30);
-
-/** Whether any picture below this place in the stack is seen, or nothing lies over them. */
-export function isSeenFromAbove(document: PersonalCanvasDocument, engine: DocumentRenderer, place: number): boolean {
-  const { layers, cropRect, width, height } = document;
-  if (!layers.slice(place).some(({ kind, visible }) => kind === 'image' && visible)) return true;
-  const shown = effectiveCropRect(cropRect, width, height);
-  const points = shares.flatMap((right) =>
-    shares.map((down) => ({ x: shown.x + right * shown.width, y: shown.y + down * shown.height })),
-  );
-  return findTopPictures(document, engine, points).some((index) => index >= 0 && index < place);
 }

@@ -105,7 +105,8 @@ test('a veil over the whole photo takes no repairs either, but can be selected',
 });
 
 test('a press on the photo means the photo, also for an AI edit', async () => {
-  const { layFrame, drag, layers, store, aiEdits } = await open();
+  const { layPicture, layFrame, drag, layers, store, aiEdits } = await open();
+  const photo = layPicture((context) => context.fillRect(0, 0, 400, 300));
   const frame = layFrame();
   drag([[10, 150]]);
   expect(layers.findActiveLayer()?.id).toBe(frame.id);
@@ -113,17 +114,13 @@ test('a press on the photo means the photo, also for an AI edit', async () => {
     [150, 150],
     [180, 150],
   ]);
-  expect(layers.findActiveLayer()?.name).toBe('全局调整');
-  expect(layers.findLayer(frame.id)).toMatchObject({ x: 0, y: 0 });
+  expect([photo.id, frame.id].map(layers.findLayer)).toMatchObject([{ x: 30 }, { x: 0 }]);
   store.set({
     overallPrompt: '更明亮',
     props: { ...store.get().props, onQuoteAiEdit: async (request) => request as never },
   });
   await aiEdits.prepareAiEditQuote();
-  const {
-    layers: [photo],
-  } = store.get().document;
-  expect(store.get().pendingAiQuote?.attachment.targetLayerId).toBe(photo!.id);
+  expect(store.get().pendingAiQuote?.attachment.targetLayerId).toBe(photo.id);
 });
 
 test('the brightness of a photo is that of its sliders also under a frame', async () => {

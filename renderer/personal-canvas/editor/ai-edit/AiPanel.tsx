@@ -91,16 +91,16 @@ function AnnotationMode() {
 
 function InputScope() {
   const { store } = useEditor();
-  const { scope, sentKind } = useEditorState(({ aiInputScope, document, rasterEngine }) => ({
+  const { scope, canSendImage, hasImages } = useEditorState(({ aiInputScope, document }) => ({
     scope: aiInputScope,
-    sentKind: findSelectedImageInput(document, rasterEngine)?.kind,
+    canSendImage: findSelectedImageInput(document) !== null,
+    hasImages: document.layers.some(({ kind, visible }) => kind === 'image' && visible),
   }));
   const explanations = {
     canvas: '上传当前画布裁剪范围内的全部可见内容。',
-    'selected-image':
-      sentKind === 'raster'
-        ? '以项目原图作为 AI 输入，只上传原图实际边界；一次只能上传一张图片。'
-        : '以当前选中的图片元素作为 AI 输入，只上传该图片变换后的实际边界；一次只能上传一张图片。',
+    'selected-image': hasImages
+      ? '以当前选中的图片元素作为 AI 输入，只上传该图片变换后的实际边界；一次只能上传一张图片。'
+      : '以项目原图作为 AI 输入，只上传原图实际边界；一次只能上传一张图片。',
   };
   return (
     <div className={optionStyles.field}>
@@ -108,7 +108,7 @@ function InputScope() {
         label="AI 输入范围"
         value={scope}
         options={[
-          { value: 'selected-image', label: '选中图片', disabled: !sentKind },
+          { value: 'selected-image', label: '选中图片', disabled: !canSendImage },
           { value: 'canvas', label: '整个画布' },
         ]}
         onChange={(aiInputScope) => store.set({ aiInputScope })}

@@ -14,10 +14,8 @@ import { transformSelection, type PersonalCanvasSelection } from '../../engine/s
 import type { RasterImage } from '../../engine/pixels/RasterImage.ts';
 import { rasterizeImageRegion } from '../../engine/layers/rasterizeLayer.ts';
 import { wholeRect } from '../../engine/pixels/rasterRegions.ts';
-import { activeLayerOf } from '../activeLayerOf.ts';
-import { drawTiles, joinTiles } from '../drawTiles.ts';
 import type { AiEditState } from '../EditorState.ts';
-import { isSeenFromAbove } from '../findTopPictures.ts';
+import { drawTiles, joinTiles } from '../drawTiles.ts';
 import { imageLayerBounds } from '../imageLayerBounds.ts';
 import { listStrokeLayers } from '../listStrokeLayers.ts';
 import { renderTiles } from '../renderTiles.ts';
@@ -86,15 +84,11 @@ export async function prepareAiEditInput(
 }
 
 /** The layer that "the selected image" means; null when the user has to choose one first. */
-export function findSelectedImageInput(
-  document: PersonalCanvasDocument,
-  engine: DocumentRenderer | null,
-): ImageLayer | RasterLayer | null {
-  const active = activeLayerOf(document);
-  if (active?.kind === 'image' && active.visible) return active;
-  const original = document.layers.filter(({ visible }) => visible).find(isOriginalLayer);
-  const isHidden = original && engine && !isSeenFromAbove(document, engine, document.layers.indexOf(original) + 1);
-  return (!isHidden && original) || null;
+export function findSelectedImageInput(document: PersonalCanvasDocument): ImageLayer | RasterLayer | null {
+  const shown = document.layers.filter(({ visible }) => visible);
+  const images = shown.filter((layer) => layer.kind === 'image');
+  if (images.length > 0) return images.find(({ id }) => id === document.activeLayerId) ?? null;
+  return shown.filter((layer) => layer.kind === 'raster').find(isOriginalLayer) ?? null;
 }
 
 /** Where the picture is, before it is drawn. */
@@ -103,7 +97,7 @@ interface InputChoice extends Omit<InputPicture, 'raster'> {
 }
 
 function chooseSelectedImage(document: PersonalCanvasDocument, engine: DocumentRenderer): InputChoice {
-  const layer = findSelectedImageInput(document, engine);
+  const layer = findSelectedImageInput(document);
   if (!layer) throw new AiEditRefusal('请先用移动工具选中一张图片；选中图片模式一次只上传这一张图片。');
   const { id: targetLayerId } = layer;
   if (layer.kind === 'raster') {

@@ -5,12 +5,14 @@ import type {
   ImageAdjustments,
   PersonalCanvasDocument,
 } from '../../engine/document/PersonalCanvasDocument.ts';
+import { effectiveCropRect } from '../../engine/geometry/cropGeometry.ts';
+import type { DocumentRenderer } from '../../engine/DocumentRenderer.ts';
 import { createAdjustmentLayer } from '../../engine/document/personalCanvasLayers.ts';
 import type { PersonalCanvasSelection } from '../../engine/selections/PersonalCanvasSelection.ts';
 import { activeLayerOf } from '../activeLayerOf.ts';
 import type { EditorCore } from '../createEditor.ts';
 import type { EditorState } from '../EditorState.ts';
-import { isSeenFromAbove } from '../findTopPictures.ts';
+import { findTopPictures } from '../findTopPictures.ts';
 
 /** The topmost layer that adjusts exactly this selection, or everything when there is none. */
 export function findAdjustmentLayerFor(
@@ -35,12 +37,26 @@ export function findAdjustmentTarget({ document, rasterEngine }: EditorState): A
   const isFitting = active?.kind === 'adjustment' && (!selection || isSameArea(active.selection, selection));
   const target = isFitting ? active : findAdjustmentLayerFor(document, selection);
   if (!target) return null;
-  return !rasterEngine || isSeenFromAbove(document, rasterEngine, layers.indexOf(target)) ? target : null;
+  return rasterEngine && isHidden(layers.indexOf(target), document, rasterEngine) ? null : target;
 }
 
 /** The edge of a selection is often softened only once its adjustment is seen. */
 const isSameArea = (a: PersonalCanvasSelection | null, b: PersonalCanvasSelection): boolean =>
   a !== null && isSameContent(writeContent({ ...a, feather: 0 }), writeContent({ ...b, feather: 0 }));
+
+/** Narrow edges beside a picture don't count. */
+const shares = Array.from({ length: 25 }, (_, index) => 0.1 + index / 30);
+
+/** Whether pictures lie above this place in the stack, and none below it is seen. */
+function isHidden(place: number, document: PersonalCanvasDocument, engine: DocumentRenderer): boolean {
+  const { layers, cropRect, width, height } = document;
+  if (!layers.slice(place).some(({ kind, visible }) => kind === 'image' && visible)) return false;
+  const shown = effectiveCropRect(cropRect, width, height);
+  const points = shares.flatMap((right) =>
+    shares.map((down) => ({ x: shown.x + right * shown.width, y: shown.y + down * shown.height })),
+  );
+  return !findTopPictures(document, engine, points).some((index) => index >= 0 && index < place);
+}
 
 export function createAdjustments({ store, dispatch }: EditorCore) {
   /** Adjusts the selection, or the whole picture; the layer for it is made when it is first needed. */
