@@ -110,11 +110,20 @@ test('a press on the photo means the photo, also for an AI edit', async () => {
   const frame = layFrame();
   drag([[10, 150]]);
   expect(layers.findActiveLayer()?.id).toBe(frame.id);
+  const move = (): void =>
+    drag([
+      [150, 150],
+      [180, 150],
+    ]);
+  const readPlaces = () => [photo, frame].map(({ id }) => (layers.findLayer(id) as ImageLayer).x);
+  move(); // what is chosen can be taken anywhere
+  expect(readPlaces()).toEqual([0, 30]);
   drag([
     [150, 150],
-    [180, 150],
+    [151, 151],
   ]);
-  expect([photo.id, frame.id].map(layers.findLayer)).toMatchObject([{ x: 30 }, { x: 0 }]);
+  move();
+  expect(readPlaces()).toEqual([30, 30]);
   store.set({
     overallPrompt: '更明亮',
     props: { ...store.get().props, onQuoteAiEdit: async (request) => request as never },

@@ -5,7 +5,12 @@ import type {
   PersonalCanvasLayer,
   TextLayer,
 } from '../../engine/document/PersonalCanvasDocument.ts';
-import { clonePerspective, pickPerspectiveCorner, pointInPerspective } from '../../engine/geometry/perspective.ts';
+import {
+  clonePerspective,
+  coversPoint,
+  pickPerspectiveCorner,
+  pointInPerspective,
+} from '../../engine/geometry/perspective.ts';
 import type { EditorCore } from '../createEditor.ts';
 import type { EditorToolId } from '../editorTools.ts';
 import { listOwnStrokes } from '../listStrokeLayers.ts';
@@ -37,7 +42,7 @@ export function createLayerDrags(
     layer?.visible === true && (kindsOfTool[store.get().activeTool]?.includes(layer.kind) ?? false);
 
   function startLayerDrag(path: PointerPath): CanvasPointerOperation | null {
-    const { activeTool, document } = store.get();
+    const { activeTool } = store.get();
     const { documentStart: point } = path;
     const active = layers.findActiveLayer();
     if (activeTool === 'perspective') return isHandled(active) ? startPerspectiveDrag(active, path) : null;
@@ -46,15 +51,33 @@ export function createLayerDrags(
     if (resizeHandle && isHandled(active)) {
       return { ...grabLayer(active, path, 'layer-resize'), mode: 'layer-resize', resizeHandle };
     }
-    const isHit = (layer: PersonalCanvasLayer): layer is BoxLayer => isHandled(layer) && layers.isPressed(layer, point);
-    const hit = document.layers.findLast(isHit);
-    if (!hit) return pressBesideLayers(path);
-    dispatch({ type: 'layer/select', layerId: hit.id });
-    const drag = grabLayer(hit, path, 'layer-move');
-    const perspectiveOrigin = readPerspective(hit);
+    const hit = findHit(point);
+    const { layers: all } = store.get().document;
+    const isOnTop = isCovered(active, point) && (!hit || all.indexOf(active) > all.indexOf(hit));
+    const dragged = isOnTop ? active : hit; // the active one also by its clear parts
+    if (!dragged) return pressBesideLayers(path);
+    dispatch({ type: 'layer/select', layerId: dragged.id });
+    const drag = grabLayer(dragged, path, 'layer-move');
+    const perspectiveOrigin = readPerspective(dragged);
     return perspectiveOrigin
       ? { ...drag, mode: 'perspective-move', perspectiveOrigin }
       : { ...drag, mode: 'layer-move' };
+  }
+
+  const isCovered = (layer: PersonalCanvasLayer | undefined, point: CanvasPoint): layer is BoxLayer =>
+    isHandled(layer) && coversPoint(layer, point, layers.findTolerance());
+
+  const findHit = (point: CanvasPoint): BoxLayer | undefined =>
+    store
+      .get()
+      .document.layers.findLast((layer): layer is BoxLayer => isHandled(layer) && layers.isPressed(layer, point));
+
+  /** What was pressed and not dragged is what is seen there. */
+  function clickLayer(path: PointerPath): void {
+    if (store.get().activeTool === 'perspective') return;
+    const hit = findHit(path.documentStart);
+    if (hit) dispatch({ type: 'layer/select', layerId: hit.id });
+    else pressBesideLayers(path);
   }
 
   function startPerspectiveDrag(layer: BoxLayer, path: PointerPath): PerspectiveOperation | null {
@@ -116,12 +139,12 @@ export function createLayerDrags(
     if (perspective && pickPerspectiveCorner(point, perspective, layers.findTolerance())) return 'crosshair';
     const handle = findResizeHandle(layer, point);
     if (handle) return handle === 'nw' || handle === 'se' ? 'nwse-resize' : 'nesw-resize';
-    if (layers.isPressed(layer, point)) return 'move';
+    if (isCovered(layer, point)) return 'move';
     if (activeTool === 'move') return 'grab';
     return activeTool === 'text' ? 'text' : 'default';
   }
 
-  return { startLayerDrag, dragLayer, findLayerCursor };
+  return { startLayerDrag, dragLayer, clickLayer, findLayerCursor };
 }
 
 const readPerspective = (layer: BoxLayer) => (layer.kind === 'image' ? clonePerspective(layer.perspective) : undefined);

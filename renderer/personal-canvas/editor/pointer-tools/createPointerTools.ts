@@ -111,6 +111,7 @@ export function createPointerTools(
 
   function followPointer(operation: CanvasPointerOperation, event: CanvasPointerEvent): void {
     const point = artboard.toProxyPoint(event);
+    if (isLayerMove(operation) && isClick(operation, event)) return;
     operation.points.push(point);
     if (isTransform(operation)) {
       scheduleTransformFrame(operation, toDocumentPoint(event));
@@ -200,6 +201,7 @@ export function createPointerTools(
     if (isTransform(operation)) {
       // A mere click on a handle must not move it to the pointer.
       if (operation.points.length > 1) layerDrags.dragLayer(operation, point);
+      else if (isLayerMove(operation)) layerDrags.clickLayer(operation);
       return;
     }
     switch (operation.mode) {
@@ -255,6 +257,12 @@ export function createPointerTools(
 
 const isCropDrag = (operation: CanvasPointerOperation): operation is CropOperation =>
   operation.mode.startsWith('crop-');
+
+const isLayerMove = ({ mode }: CanvasPointerOperation): boolean => mode === 'layer-move' || mode === 'perspective-move';
+
+/** The hand trembles while it clicks. */
+const isClick = ({ points, previousClient }: PointerPath, { clientX, clientY }: CanvasPointerEvent): boolean =>
+  points.length === 1 && Math.hypot(clientX - previousClient.x, clientY - previousClient.y) < 3;
 
 const isDrawn = ({ mode }: CanvasPointerOperation): boolean => ['stroke', 'selection-brush', 'lasso'].includes(mode);
 
