@@ -77,14 +77,12 @@ export function createGenerationJobEndpoints(
     return readManagedVideoJob(await transport.managedJsonRequestWithSession(captured, videoJobs, init, context));
   }
 
-  async function getManagedImageJob(jobId: string, context?: ManagedRequestContext): Promise<ManagedImageJob> {
-    const endpoint = `${imageJobs}/${encodeURIComponent(jobId)}`;
-    return readManagedImageJob(await transport.managedJsonRequest(endpoint, {}, context));
-  }
-
-  async function cancelManagedImageJob(jobId: string, context?: ManagedRequestContext): Promise<ManagedImageJob> {
-    const endpoint = `${imageJobs}/${encodeURIComponent(jobId)}/cancel`;
-    return readManagedImageJob(await transport.managedJsonRequest(endpoint, { method: 'POST' }, context));
+  /** What is told of a job when it is asked for, or after `action`. */
+  function follow<Job>(jobs: string, read: (answer: unknown) => Job, method = 'GET', action = '') {
+    return async (jobId: string, context?: ManagedRequestContext): Promise<Job> => {
+      const endpoint = `${jobs}/${encodeURIComponent(jobId)}${action}`;
+      return read(await transport.managedJsonRequest(endpoint, { method }, context));
+    };
   }
 
   function downloadManagedArtifact(
@@ -94,16 +92,6 @@ export function createGenerationJobEndpoints(
   ): Promise<Uint8Array> {
     const endpoint = `${imageJobs}/${encodeURIComponent(jobId)}/artifacts/${encodeURIComponent(artifactId)}`;
     return transport.managedArtifactRequest(endpoint, context);
-  }
-
-  async function getManagedVideoJob(jobId: string, context?: ManagedRequestContext): Promise<ManagedVideoJob> {
-    const endpoint = `${videoJobs}/${encodeURIComponent(jobId)}`;
-    return readManagedVideoJob(await transport.managedJsonRequest(endpoint, {}, context));
-  }
-
-  async function cancelManagedVideoJob(jobId: string, context?: ManagedRequestContext): Promise<ManagedVideoJob> {
-    const endpoint = `${videoJobs}/${encodeURIComponent(jobId)}/cancel`;
-    return readManagedVideoJob(await transport.managedJsonRequest(endpoint, { method: 'POST' }, context));
   }
 
   /** A video comes from the backend itself, whatever address its record names. */
@@ -176,11 +164,11 @@ export function createGenerationJobEndpoints(
   return {
     createManagedImageJob,
     createManagedVideoJob,
-    getManagedImageJob,
-    cancelManagedImageJob,
+    getManagedImageJob: follow(imageJobs, readManagedImageJob),
+    cancelManagedImageJob: follow(imageJobs, readManagedImageJob, 'POST', '/cancel'),
     downloadManagedArtifact,
-    getManagedVideoJob,
-    cancelManagedVideoJob,
+    getManagedVideoJob: follow(videoJobs, readManagedVideoJob),
+    cancelManagedVideoJob: follow(videoJobs, readManagedVideoJob, 'POST', '/cancel'),
     downloadManagedVideoArtifact,
     supportsDirectGenerationUploads,
     uploadGenerationInput,

@@ -43,11 +43,8 @@ export async function prepareCloudImage(
   const isJpeg = mimeType === 'image/jpeg';
   const encode = async (size: ImageDimensions): Promise<Buffer> => {
     if (isJpeg) return encodeJpegWithin(maximumBytes, bytes, size);
-    const picture = await decodeImage(bytes);
-    return picture
-      .resize({ ...size, fit: 'fill' })
-      .png()
-      .toBuffer();
+    const picture = (await decodeImage(bytes)).resize({ ...size, fit: 'fill' });
+    return picture.png().toBuffer();
   };
 
   let size = original;
