@@ -5,14 +5,19 @@ import type { CloudSyncFile } from './LocalFiles.ts';
 import type { ReceivedItems } from './ReceivedItems.ts';
 import type { SyncedLibrary } from './SyncedLibrary.ts';
 
+/** Of records that could not be sent yet, by item and role: a workflow has thousands, and the line may break at any. */
+export type UploadedFiles = Map<string, string>;
+
 /** Brings records with their files to the cloud. */
 export class CandidateUploads {
   readonly #library: SyncedLibrary;
   readonly #receivedItems: ReceivedItems;
+  readonly #uploaded: UploadedFiles;
 
-  constructor(library: SyncedLibrary, receivedItems: ReceivedItems) {
+  constructor(library: SyncedLibrary, receivedItems: ReceivedItems, uploaded: UploadedFiles) {
     this.#library = library;
     this.#receivedItems = receivedItems;
+    this.#uploaded = uploaded;
   }
 
   /** Puts the record in the place of what both sides last agreed on. When that has changed, the backend makes a copy. */
@@ -38,13 +43,16 @@ export class CandidateUploads {
   /** The ids of the candidate's files in the cloud, where most of them are already. */
   async #uploadFiles({ files }: PreparedCandidate, known: CloudAssetRef[], itemId: string | null): Promise<string[]> {
     const ids: string[] = [];
-    const upload = async (file: CloudSyncFile): Promise<CloudAssetRef> =>
-      this.#library.upload(await this.#receivedItems.recoverFile(file), itemId);
-    for (const file of files) {
-      const isSame = ({ role, sha256 }: CloudAssetRef): boolean => role === file.role && sha256 === file.sha256;
-      const asset = known.find(isSame) ?? (await upload(file));
-      ids.push(asset.id);
-    }
+    const knownIds = new Map(known.map(({ role, id }) => [role, id]));
+    const upload = async (file: CloudSyncFile): Promise<string> => {
+      const key = `${itemId} ${file.role}`;
+      const id =
+        this.#uploaded.get(key) ?? (await this.#library.upload(await this.#receivedItems.recoverFile(file), itemId)).id;
+      this.#uploaded.set(key, id);
+      return id;
+    };
+    for (const file of files) ids.push(knownIds.get(file.role) ?? (await upload(file)));
+    this.#uploaded.clear(); // from here on they belong to the record
     return ids;
   }
 }

@@ -1,7 +1,7 @@
 import type { CloudLibraryItem } from '../cloud/cloudLibraryRecords.ts';
 import { findObstacle } from '../../shared/node/findObstacle.ts';
 import type { CloudSyncLink, CloudSyncState } from '../library/createCloudSyncRecords.ts';
-import { CandidateUploads } from './CandidateUploads.ts';
+import { CandidateUploads, type UploadedFiles } from './CandidateUploads.ts';
 import { CloudFeed } from './CloudFeed.ts';
 import type { CloudFileCache } from './CloudFileCache.ts';
 import { entityKey, localIdForCloudItem } from './cloudPayloads.ts';
@@ -25,6 +25,7 @@ export interface SyncMemory {
   /** The library as it was when nothing was left to do. */
   settledState?: string;
   feed?: FeedPosition;
+  uploadedFiles?: UploadedFiles;
   /** The cache when it was last looked through. */
   cacheState?: string;
 }
@@ -71,7 +72,11 @@ export class CloudSyncRun {
     this.#dependencies = dependencies;
     this.#library = new SyncedLibrary(userId, dependencies);
     this.#receivedItems = new ReceivedItems(this.#library, dependencies.cache);
-    const uploads = new CandidateUploads(this.#library, this.#receivedItems);
+    const uploads = new CandidateUploads(
+      this.#library,
+      this.#receivedItems,
+      (dependencies.memory.uploadedFiles ??= new Map()),
+    );
     this.#exchange = new RecordExchange(this.#library, this.#receivedItems, uploads);
     this.#feed = new CloudFeed(this.#library);
   }

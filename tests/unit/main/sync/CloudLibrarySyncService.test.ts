@@ -547,6 +547,23 @@ test('of hundreds of products each arrives with what was made of it', async () =
   expect(await readFile(step!.outputPaths[0]!, 'utf8')).toBe('cup on a table.png');
 });
 
+test('of the files of a workflow none is sent again after the line has broken', async () => {
+  const { database, userId, service, backendClient, addFile } = await openComputer();
+  const nodes = ['cup', 'jug', 'hat'].map(async (name) =>
+    createNode(name, { sourcePath: await addFile(`${name}.png`) }),
+  );
+  await database.saveCanvasProject(userId, createWorkflow(await Promise.all(nodes)));
+  const upload = backendClient.uploadCloudLibraryAsset.bind(backendClient);
+  const sent = vi.spyOn(backendClient, 'uploadCloudLibraryAsset');
+  sent.mockImplementation((path, input) =>
+    sent.mock.calls.length === 3 ? Promise.reject(new Error('offline')) : upload(path, input),
+  );
+  await expect(service.syncNow()).rejects.toThrow('offline');
+  await service.syncNow();
+  expect(sent).toHaveBeenCalledTimes(4);
+  expect((await backendClient.listCloudLibraryChanges()).items).toMatchObject([{ assets: [{}, {}, {}] }]);
+});
+
 test('runs for which the cloud has no room stay where they are, and change nothing elsewhere', async () => {
   const [studio, laptop] = [await openComputer(), await openComputer()];
   const { database, userId } = studio;
