@@ -44,9 +44,10 @@ export function describeParts(kind: CloudSyncKind, payload: unknown): RecordPart
   const { job, item, project, queue, runs, steps, ...extensions } = (payload ?? {}) as Record<string, Fields>;
   if (kind === 'canvas_project') {
     const { title, width, height, background, nodes, workflowNodes, workflowEdges, workflowSettings } = project ?? {};
-    const { cropRect } = (project?.repairSource ?? {}) as Partial<CanvasRepairSource>; // of a retouch
+    const { cropRect } = (project?.repairSource ?? {}) as Partial<CanvasRepairSource>;
+    const crop = cropRect ? [cropRect] : []; // of a retouch
     const hashCanvas = (ownNodes: unknown): string =>
-      hashContent([title, width, height, background, nodes, ownNodes, workflowEdges, workflowSettings, cropRect]);
+      hashContent([title, width, height, background, nodes, ownNodes, workflowEdges, workflowSettings, ...crop]);
     const queues = describeQueues(workflowNodes as WorkflowNode[] | undefined, queue, hashCanvas);
     return {
       content: hashCanvas(workflowNodes),
