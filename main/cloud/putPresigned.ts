@@ -15,8 +15,8 @@ export const presignedUpload = record<PresignedUploadReceipt>(
   { uploadToken: text },
 );
 
-/** Of the file, and those that the makers of storages have added. */
-const storageHeader = /^(content-(?!length)|cache-control$|x-(amz|bce|cos|goog|ms|obs|oss|tos)-)/;
+/** Of the file, and those that each storage has added. No sign-in, and nothing that tells a server how to act. */
+const storageHeader = /^(content-(?!length)|cache-control$|x-(?!forwarded|http))/i;
 
 /**
  * Puts a file, typed, into the storage. The address itself is the permission, so no token goes along. A backend that was
@@ -28,10 +28,10 @@ export async function putPresigned(
   body: Blob,
   signal?: AbortSignal,
 ): Promise<boolean> {
-  const { protocol, origin } = new URL(uploadUrl);
-  const isSafe = protocol === 'https:' || origin === new URL(baseUrl).origin;
+  const { protocol, hostname } = new URL(uploadUrl);
+  const isSafe = protocol === 'https:' || hostname === new URL(baseUrl).hostname;
   if (!isSafe) throw new Error('云端指定的上传地址不安全，文件没有发送。');
-  const headers = [...new Headers(named)].filter(([header]) => storageHeader.test(header));
+  const headers = Object.fromEntries(Object.entries(named ?? {}).filter(([header]) => storageHeader.test(header)));
   const response = await fetchImpl(uploadUrl, { method: 'PUT', headers, body, signal });
   const content = await readText(response).catch(() => undefined);
   // The sign-in page of a hotel's network answers everything, and stores nothing. A storage may call no content a page.
