@@ -1,10 +1,9 @@
-import type { CanvasRunStep, CanvasWorkflowRun, WorkflowNode } from '../../../shared/records/workflow.ts';
+import type { CanvasRunStep, CanvasWorkflowRun } from '../../../shared/records/workflow.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
-import { buildCanvasCandidateSet } from '../nodes/buildCanvasCandidateSet.ts';
-import { judgeProduct } from '../runs/displayedNodes.ts';
-import { nameFile, sumResultPoints } from '../runs/productResults.ts';
-import { findProductRunId, findRun } from '../runs/runSelection.ts';
+import { createShownStep, listProductSteps } from '../runs/listProductSteps.ts';
+import { nameFile } from '../runs/productResults.ts';
+import { findProductRunId } from '../runs/runSelection.ts';
 import { deriveWorkflow } from '../unplacedNodes.ts';
 
 /** The run that each product shows, and its steps as the stage would show them. */
@@ -17,25 +16,21 @@ export const deriveShownRuns = createDerivation(
       state.stepsByRunId,
       state.selectedRunIdByQueueItemId,
       state.runnerState?.blockedReason !== undefined,
+      state.props,
     ] as const,
-  (workflow, queueItems, runs, stepsByRunId, selectedRunIdByQueueItemId, isHeldUp) => {
+  (workflow, queueItems, runs, stepsByRunId, selectedRunIdByQueueItemId, isHeldUp, props) => {
     // What the cloud has yet to take only waits.
     const judgeStart = (step: CanvasRunStep): CanvasRunStep =>
       isHeldUp && step.status === 'running' && !step.remoteJobId ? { ...step, status: 'pending' } : step;
     const shown = queueItems.flatMap((item) => {
       const runId = findProductRunId({ selectedRunIdByQueueItemId, runs }, item);
       if (!runId) return [];
-      const run = findRun({ runs }, runId);
+      const run = runs.find(({ id }) => id === runId);
       const isPinned = runId !== findProductRunId({ selectedRunIdByQueueItemId: {}, runs }, item);
-      const shownRun = { item, run, steps: stepsByRunId[runId] ?? [], product: nameFile(item.sourcePath), isPinned };
-      const { steps, overtaking } = judgeProduct(shownRun, workflow);
-      const known = [
-        ...steps.map(judgeStart),
-        ...overtaking.map((node) => createOwnStep(node, shownRun.product, runId)),
-      ];
-      return [
-        { itemId: item.id, runId, steps: run?.id === runId ? [...known, ...listUnbegunSteps(run, known)] : known },
-      ];
+      const product = nameFile(item.sourcePath);
+      const shownRun = { item, run, steps: stepsByRunId[runId] ?? [], product, isPinned };
+      const known = listProductSteps(shownRun, workflow, props).map(judgeStart);
+      return [{ itemId: item.id, runId, steps: run ? [...known, ...listUnbegunSteps(run, known)] : known }];
     });
     return {
       selectedRunIdByQueueItemId: Object.fromEntries(shown.map(({ itemId, runId }) => [itemId, runId])),
@@ -43,21 +38,6 @@ export const deriveShownRuns = createDerivation(
     };
   },
 );
-
-/** What a node has made by itself for the product since. */
-function createOwnStep(node: WorkflowNode, product: string, runId: string): CanvasRunStep {
-  const { id: nodeId, title: nodeTitle, generatedPrompt, stale = false } = node;
-  const { candidates } = buildCanvasCandidateSet(node);
-  const selected = candidates.flatMap((candidate, index) => (candidate.selected ? index : []));
-  return {
-    ...createStep({ runId, nodeId, nodeTitle, status: 'completed', time: '' }),
-    outputPaths: candidates.map(({ displayPath }) => displayPath),
-    selectedOutputIndices: selected,
-    prompt: generatedPrompt,
-    chargedPoints: sumResultPoints(node, product),
-    stale,
-  };
-}
 
 /** What stood behind a failure or a stop does not wait any more: only a retry gets to it. */
 function listUnbegunSteps(
@@ -69,20 +49,5 @@ function listUnbegunSteps(
   const begun = new Set(steps.map(({ nodeId }) => nodeId));
   return workflowSnapshot.nodes
     .filter(({ id }) => !begun.has(id))
-    .map(({ id: nodeId, title: nodeTitle }) => createStep({ runId, nodeId, nodeTitle, status, time: updatedAt }));
+    .map(({ id: nodeId, title: nodeTitle }) => createShownStep({ runId, nodeId, nodeTitle, status, time: updatedAt }));
 }
-
-interface StepFacts extends Pick<CanvasRunStep, 'runId' | 'nodeId' | 'nodeTitle' | 'status'> {
-  time: string;
-}
-
-const createStep = ({ time, ...facts }: StepFacts): CanvasRunStep => ({
-  ...facts,
-  id: `${facts.runId}:${facts.nodeId}`,
-  attempt: 0,
-  idempotencyKey: '',
-  outputPaths: [],
-  stale: false,
-  createdAt: time,
-  updatedAt: time,
-});

@@ -146,9 +146,10 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
   }
 
   return {
-    importQueueNodeImages,
-    dropQueueNodeImages,
-    createQueueNodeFromImages,
+    importQueueNodeImages: (nodeId: string) => queue.noteArrival(importQueueNodeImages(nodeId)),
+    dropQueueNodeImages: (nodeId: string, paths: string[]) => queue.noteArrival(dropQueueNodeImages(nodeId, paths)),
+    createQueueNodeFromImages: (paths: string[], point: CanvasPoint) =>
+      queue.noteArrival(createQueueNodeFromImages(paths, point)),
     removeQueueNodeImage,
     toggleQueueNodeImage,
   };

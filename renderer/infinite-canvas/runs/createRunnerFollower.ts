@@ -1,4 +1,10 @@
-import type { CanvasRunnerProgress, CanvasRunStep, CanvasWorkflowRun } from '../../../shared/records/workflow.ts';
+import type { CanvasProject } from '../../../shared/records/canvas.ts';
+import type {
+  CanvasQueueItem,
+  CanvasRunnerProgress,
+  CanvasRunStep,
+  CanvasWorkflowRun,
+} from '../../../shared/records/workflow.ts';
 import { combineStops } from '../../utils/combineStops.ts';
 import { keepReferences } from '../../utils/keepReferences.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
@@ -16,7 +22,7 @@ export function createRunnerFollower(context: CanvasContext) {
   let queueReloads = 0;
   let isLoading = false;
   let isOutdated = false;
-  /** The runs whose records were asked for last; of a long queue they may not be among those that are known. */
+  /** The runs whose records were asked for last; one may be missing. */
   let listedRunIds: string | undefined;
   /** When the runs that have ended were read last; their steps are not read again. */
   const readVersions = new Map<string, string>();
@@ -72,7 +78,17 @@ export function createRunnerFollower(context: CanvasContext) {
     if (!project.draft) void reloadCanvasQueue(project.id);
   }
 
-  async function readRuns(): Promise<void> {
+  /** The newest, and those of these products: of a long queue they may be older. */
+  async function readRuns(project: CanvasProject, products: readonly CanvasQueueItem[]): Promise<CanvasWorkflowRun[]> {
+    const newest = await readRunRecords(bridge, project);
+    const runs = new Map(newest.map((run) => [run.id, run]));
+    for (const run of store.get().runs) if (isTerminalRunStep(run) && !runs.has(run.id)) runs.set(run.id, run);
+    const missing = products.filter(({ activeRunId = '' }) => !runs.has(activeRunId)).map(({ id }) => id);
+    const others = missing.length > 0 ? await readRunRecords(bridge, project, ...missing) : [];
+    return [...runs.values(), ...others.filter(({ id }) => !runs.has(id))];
+  }
+
+  async function readShownRuns(): Promise<void> {
     const state = store.get();
     const { project, canvasViewMode, queueItems } = state;
     if (project.draft) return;
@@ -80,12 +96,10 @@ export function createRunnerFollower(context: CanvasContext) {
     const shownRunIds = listShownRunIds(state);
     const isKnown =
       shownRunIds.join() === listedRunIds || shownRunIds.every((runId) => state.runs.some(({ id }) => id === runId));
-    const runs = isBoardShown || !isKnown ? await readRunRecords(bridge, project) : state.runs;
-    // Of a long queue not every run is listed; then its product tells how it stands.
-    const runStates = new Map<string, RunState>(
-      queueItems.flatMap((item) => (item.activeRunId ? [[item.activeRunId, item]] : [])),
-    );
-    for (const run of runs) runStates.set(run.id, run);
+    const isShown = ({ activeRunId }: CanvasQueueItem): boolean =>
+      activeRunId !== undefined && (isBoardShown || shownRunIds.includes(activeRunId));
+    const runs = isBoardShown || !isKnown ? await readRuns(project, queueItems.filter(isShown)) : state.runs;
+    const runStates = new Map<string, RunState>(runs.map((run) => [run.id, run]));
     const shownIds = isBoardShown
       ? runStates.keys()
       : [...shownRunIds, findActiveRunId(state)].filter((id) => id !== undefined);
@@ -121,7 +135,7 @@ export function createRunnerFollower(context: CanvasContext) {
     while (isOutdated) {
       isOutdated = false;
       // What can't be read leaves all that is known as it is; the next change reads again.
-      await readRuns().catch(() => undefined);
+      await readShownRuns().catch(() => undefined);
     }
     isLoading = false;
   }

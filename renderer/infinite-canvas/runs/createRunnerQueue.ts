@@ -25,6 +25,14 @@ export function createRunnerQueue(core: CanvasCore) {
   const { store, bridge, runner, saving, editing, showCanvasMessage } = core;
   const saveForRun = createRunSaving(core);
 
+  const arrivals = new Set<Promise<void>>();
+
+  /** Photos on their way into a queue node. */
+  async function noteArrival(arrival: Promise<void>): Promise<void> {
+    arrivals.add(arrival);
+    await arrival.finally(() => arrivals.delete(arrival));
+  }
+
   const findItems = (path: string): CanvasQueueItem[] =>
     store
       .get()
@@ -142,6 +150,9 @@ export function createRunnerQueue(core: CanvasCore) {
   return {
     ...withdrawals,
     saveForRun,
+    noteArrival,
+    /** Whatever is confirmed counts them, too. */
+    whenArrived: () => Promise.all(arrivals),
     findItems,
     describeStartOf,
     showQueue,

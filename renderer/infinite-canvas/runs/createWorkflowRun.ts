@@ -17,7 +17,7 @@ import { isRunnerSwitchedOn } from './runSelection.ts';
 export type WorkflowRun = ReturnType<typeof createWorkflowRun>;
 
 /** Starts and stops the run of the whole workflow. Nothing starts before the user has seen what it will cost. */
-export function createWorkflowRun(core: CanvasCore, { saveForRun, showQueue, withdrawItem }: RunnerQueue) {
+export function createWorkflowRun(core: CanvasCore, { saveForRun, whenArrived, showQueue, withdrawItem }: RunnerQueue) {
   const { store, bridge, runner, guards, showCanvasMessage } = core;
 
   /** Keeps edits out until the step is through. */
@@ -42,12 +42,13 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, showQueue, wit
       if (guards.hasLocalGenerations()) {
         return showCanvasMessage('仍有单节点生成任务正在处理；请等待完成或先取消，再运行整套工作流。');
       }
+      await whenArrived();
       const project = await saveForRun();
       if (!project) return;
       assertCanRun(project);
       const ticked = await prepareQueue(project);
       if (ticked.length === 0) throw new Error('请先在图片队列节点中勾选至少一张图片。');
-      const items = await withoutFinished(bridge, project, ticked);
+      const items = await withoutFinished(bridge, project, ticked, store.get().props);
       const confirmation = describeRun(project, items, await listOpenNodes(bridge, project, items));
       store.set({ runConfirmation: { ...confirmation, finishedCount: ticked.length - items.length } });
       showCanvasMessage('请确认本次运行图片和节点参数。');

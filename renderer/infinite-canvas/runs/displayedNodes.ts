@@ -17,7 +17,7 @@ import { deriveDisplayedCanvasNodes, gatherCollectionImages } from './deriveDisp
 import { judgeRunSteps } from './judgeRunSteps.ts';
 import { noChoices } from './markStaleNodes.ts';
 import { isMadeFor, nameFile, showForProduct, sumResultPoints } from './productResults.ts';
-import { deriveShownProducts, findProductRunId, findRun } from './runSelection.ts';
+import { deriveShownProducts, findProductRunId } from './runSelection.ts';
 
 /**
  * A node as the canvas shows it and as the nodes behind it see it: the one answer to what it has made and how it stands.
@@ -41,7 +41,7 @@ export interface DisplayedCanvasNode extends WorkflowNode {
 
 const noSteps: CanvasRunStep[] = [];
 
-interface ShownRun {
+export interface ShownRun {
   item: CanvasQueueItem;
   run: CanvasWorkflowRun | undefined;
   steps: readonly CanvasRunStep[];
@@ -66,7 +66,7 @@ const deriveStageRuns = createDerivation(
     const shown = products.map((item, index): ShownRun => {
       const product = areApart ? nameFile(item.sourcePath) : undefined;
       const runId = findProductRunId({ selectedRunIdByQueueItemId, runs }, item);
-      const run = runId ? findRun({ runs }, runId) : undefined;
+      const run = runs.find(({ id }) => id === runId);
       const steps = (runId && stepsByRunId[runId]) || noSteps;
       return { item, run, steps, product, isPinned: isRunPinned && index === 0 };
     });

@@ -17,7 +17,7 @@ interface OrderedNode {
   edges: readonly WorkflowEdge[];
 }
 
-type Catalogues = Pick<
+export type Catalogues = Pick<
   InfiniteCanvasWorkspaceProps,
   'managedImageModels' | 'managedVideoModels' | 'domesticImageModels'
 >;

@@ -1,11 +1,43 @@
 import type { LensmoraApi } from '../../../bridge/createLensmoraApi.ts';
+import { findProductWorkflow } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
 import { isModelNodeKind } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
-import type { CanvasQueueItem } from '../../../shared/records/workflow.ts';
+import type {
+  CanvasQueueItem,
+  CanvasRunStep,
+  CanvasWorkflowRun,
+  WorkflowGraph,
+} from '../../../shared/records/workflow.ts';
 import { findOpenNodes, type OpenNodes } from './findOpenNodes.ts';
+import type { Catalogues } from './listNodeOrders.ts';
+import { listProductSteps } from './listProductSteps.ts';
+import { nameFile } from './productResults.ts';
 import { readRunRecords } from './readRunRecords.ts';
 
 type RunRecords = Pick<LensmoraApi, 'listCanvasRuns' | 'listCanvasRunSteps'>;
+
+const readGraph = ({ workflowNodes: nodes, workflowEdges: edges }: CanvasProject): WorkflowGraph => ({ nodes, edges });
+
+interface LastRun {
+  item: CanvasQueueItem;
+  run: CanvasWorkflowRun | undefined;
+  steps: CanvasRunStep[];
+}
+
+async function readLastRuns(
+  bridge: RunRecords,
+  project: CanvasProject,
+  items: readonly CanvasQueueItem[],
+): Promise<LastRun[]> {
+  const begun = items.filter(({ activeRunId }) => activeRunId).map(({ id }) => id);
+  const runs = begun.length > 0 ? await readRunRecords(bridge, project, ...begun) : [];
+  return Promise.all(
+    items.map(async (item) => {
+      const run = runs.find(({ id }) => id === item.activeRunId);
+      return { item, run, steps: run ? await bridge.listCanvasRunSteps(run.id) : [] };
+    }),
+  );
+}
 
 /** What a run of the workflow would do for each of the products now. */
 export async function listOpenNodes(
@@ -13,15 +45,9 @@ export async function listOpenNodes(
   project: CanvasProject,
   items: readonly CanvasQueueItem[],
 ): Promise<OpenNodes[]> {
-  const workflow = { nodes: project.workflowNodes, edges: project.workflowEdges };
-  const begun = items.filter(({ activeRunId }) => activeRunId).map(({ id }) => id);
-  const runs = begun.length > 0 ? await readRunRecords(bridge, project, ...begun) : [];
-  return Promise.all(
-    items.map(async (item) => {
-      const run = runs.find(({ id }) => id === item.activeRunId);
-      return findOpenNodes(workflow, item, run, run ? await bridge.listCanvasRunSteps(run.id) : []);
-    }),
-  );
+  const workflow = readGraph(project);
+  const lastRuns = await readLastRuns(bridge, project, items);
+  return lastRuns.map(({ item, run, steps }) => findOpenNodes(workflow, item, run, steps));
 }
 
 /** Beside others, products that are finished and would come out alike are left as they are. */
@@ -29,13 +55,20 @@ export async function withoutFinished(
   bridge: RunRecords,
   project: CanvasProject,
   items: CanvasQueueItem[],
+  catalogues: Catalogues,
 ): Promise<CanvasQueueItem[]> {
-  const finished = items.filter(({ status }) => status === 'completed');
-  // As if something were missing: of a product that lacks nothing everything would be made anew.
-  const candidates = finished.map((item) => ({ ...item, status: 'partial' as const }));
-  const openNodes = await listOpenNodes(bridge, project, candidates);
-  const isCurrent = (_item: CanvasQueueItem, index: number): boolean =>
-    !openNodes[index]!.nodes.some(({ kind }) => isModelNodeKind(kind));
-  const current = new Set(finished.filter(isCurrent));
-  return current.size === items.length ? items : items.filter((item) => !current.has(item));
+  const workflow = readGraph(project);
+  const completed = items.filter(({ status }) => status === 'completed');
+  const isCurrent = (last: LastRun): boolean => {
+    const shown = { ...last, product: nameFile(last.item.sourcePath), isPinned: false };
+    const steps = listProductSteps(shown, workflow, catalogues);
+    const current = new Set(
+      steps.flatMap(({ nodeId, status, stale }) => (status === 'completed' && !stale ? nodeId : [])),
+    );
+    return findProductWorkflow(workflow, last.item).nodes.every(
+      ({ id, kind }) => current.has(id) || !isModelNodeKind(kind),
+    );
+  };
+  const finished = new Set((await readLastRuns(bridge, project, completed)).filter(isCurrent).map(({ item }) => item));
+  return finished.size === items.length ? items : items.filter((item) => !finished.has(item));
 }

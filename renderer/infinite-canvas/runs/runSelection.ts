@@ -1,6 +1,6 @@
 import { findProductWorkflow, type ProductWorkflow } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
 import { isModelNodeKind } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
-import type { CanvasQueueItem, CanvasRunnerState, CanvasWorkflowRun } from '../../../shared/records/workflow.ts';
+import type { CanvasQueueItem, CanvasRunnerState } from '../../../shared/records/workflow.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { deriveWorkflow } from '../unplacedNodes.ts';
@@ -55,10 +55,6 @@ export const deriveShownProducts = createDerivation(
 
 export const listShownRunIds = (state: CanvasState): string[] =>
   deriveShownProducts(state).flatMap((item) => findProductRunId(state, item) ?? []);
-
-/** Of a long queue only the newest runs are known; the oldest of them stands for those before it. */
-export const findRun = ({ runs }: Pick<CanvasState, 'runs'>, runId: string): CanvasWorkflowRun | undefined =>
-  runs.find(({ id }) => id === runId) ?? runs.at(-1);
 
 const findRunnerState = ({ project, runnerState }: CanvasState): CanvasRunnerState | undefined =>
   runnerState?.projectId === project.id ? runnerState : undefined;

@@ -1042,3 +1042,54 @@ test('half a sentence is never ordered, not even after the death of the app', as
   expect(readMessage()).toContain('另有 1 张图片尚未在本机启动');
   expect(await studio.readCharge()).toBe(3 * price);
 });
+
+test('however many runs have followed, a product keeps the newer picture that its card has made', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal');
+  await runWorkflow();
+  canvas.editing.patchCanvasNode('scene', { prompt: '雪地' });
+  await canvas.runs.runCanvasNode('scene');
+  const { resultPath } = findNode('scene');
+  const { id: projectId, workflowNodes: nodes, workflowEdges: edges } = canvas.store.get().project;
+  const [run] = canvas.store.get().runs;
+  for (let day = 10; day < 60; day += 1) {
+    const createdAt = `20${day + 17}-01-01T00:00:00.000Z`;
+    const workflowSnapshot = { ...run!.workflowSnapshot, nodes, edges };
+    await studio.database.upsertCanvasWorkflowRun({
+      ...run!,
+      id: `run-${day}`,
+      queueItemId: 'gone',
+      workflowSnapshot,
+      createdAt,
+    });
+  }
+  canvas.close();
+  canvas = await openCanvas(studio);
+  await canvas.projects.openInfiniteCanvasProject(projectId);
+  for (const canvasViewMode of ['workflow', 'production'] as const) {
+    canvas.store.set({ canvasViewMode });
+    await vi.waitUntil(() => canvas.store.get().runs.length === 51);
+    expect(findNode('scene')).toMatchObject({ resultPath, status: 'done', stale: false });
+  }
+});
+
+test('products that their card has made anew are not ordered again beside new ones', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal', 'red');
+  await runWorkflow();
+  canvas.editing.patchCanvasNode('scene', { prompt: '雪地' });
+  await canvas.runs.runCanvasNode('scene');
+  await addPhotos('gold', 'navy');
+  await canvas.runs.runOrStopWorkflow();
+  expect(canvas.store.get().runConfirmation).toMatchObject({ estimatedTotalPoints: 2 * price, finishedCount: 2 });
+});
+
+test('a confirmation counts the photos that are still on their way', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal');
+  const arrival = addPhotos('red', 'gold');
+  await vi.waitUntil(() => readMessage() === '正在加入 2 张商品图…');
+  await canvas.runs.runOrStopWorkflow();
+  expect(canvas.store.get().runConfirmation).toMatchObject({ estimatedTotalPoints: 3 * price });
+  await arrival;
+});
