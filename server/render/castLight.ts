@@ -1,12 +1,6 @@
 import sharp, { type Sharp } from 'sharp';
-import type { Light, Phrase } from '../understanding/Phrase.ts';
+import type { Light } from '../understanding/Wishes.ts';
 import { fromRaster, type Raster, readRaster, toLayer } from './Raster.ts';
-
-/** The light that a user asks for, in all phrases together. */
-export function collectLight(wishes: Phrase[]): Light | undefined {
-  const lights = wishes.flatMap((phrase) => (phrase.about === 'light' ? phrase.light : []));
-  return lights.length > 0 ? Object.assign({}, ...lights) : undefined;
-}
 
 const colours = {
   warm: ['#ffd08a', '#9a7a58', '#5a4430'],

@@ -1,6 +1,6 @@
 import { videoPromptPresets } from '../../shared/videoPromptPresets.ts';
-import type { Phrase } from '../understanding/Phrase.ts';
 import { readWishes } from '../understanding/readWishes.ts';
+import type { Wishes } from '../understanding/Wishes.ts';
 import { cutText } from './cutText.ts';
 import { describeVideoGoal, filmRules, filmStart } from './promptPhrases.ts';
 import { Refusal } from './Refusal.ts';
@@ -62,14 +62,16 @@ const ofTemplate: Partial<Record<TemplateId, Movement>> = {
   'ecommerce-spot': leanIn(0.5),
 };
 
-const ofWords: [RegExp, Movement][] = [
-  [/特写|细节|微距/, closeUp],
-  [/推进|推近|拉近|靠近|放大/, approach],
-  [/环绕|横移|平移|从左|从右|向左|向右/, walkAround],
-  [/旋转|转动|转一圈/, turn],
-  [/拉远|后退|缩小/, leanIn(0.25)],
-  [/固定镜头|镜头(?:固定|不动|静止)/, ofTemplate['stable-showcase']!],
-];
+const ofWords = (
+  [
+    ['特写|细节|微距', closeUp],
+    ['推进|推近|往?前推|拉近|靠近|放大|push in|zoom in', approach],
+    ['环绕|横移|平移|从左|从右|向左|向右', walkAround],
+    ['旋转|转动|转一?圈|rotat|spin', turn],
+    ['拉远|后退|缩小', leanIn(0.25)],
+    ['固定镜头|镜头(?:固定|不动|静止)|一闪一闪|高光|流光', ofTemplate['stable-showcase']!],
+  ] as const
+).map(([names, move]) => ({ names: new RegExp(`(?<![不别勿][^，。；\\s]{0,4})(?:${names})`, 'i'), move }));
 
 const toSentences = (text: string): string[] => text.split(/(?<=[。；\n])/);
 /** By template: its own sentences, and the one that the prompt writer has for it. */
@@ -81,16 +83,12 @@ const templates = videoPromptPresets.map(({ id, name, prompt }) => ({
 const templateSentences = new Set([...templates.flatMap(({ sentences }) => sentences), ...filmRules]);
 
 /** What the user wishes of a film, without the text of a template or of the prompt writer around it. */
-export const readFilmWishes = (prompt: string): Phrase[] =>
+export const readFilmWishes = (prompt: string): Wishes =>
   readWishes(
     toSentences(prompt)
       .filter((sentence) => !templateSentences.has(sentence) && !sentence.startsWith(filmStart))
       .join(''),
   );
-
-/** A film shows its first frame and nothing else. */
-const impossible: Phrase['about'][] = ['guest', 'action', 'removal', 'technique', 'view', 'paint', 'words'];
-const asksForOther = /[换改变][成为]|换个|替换/;
 
 /** The movement that the user's own words name, else the one of the template around them. */
 export function chooseMovement(prompt: string): Movement {
@@ -101,15 +99,17 @@ export function chooseMovement(prompt: string): Movement {
   if (!movement) {
     throw new Refusal(`当前模型只能移动镜头，还拍不出“${template?.name}”里的动作，本次不会扣费。请选择其他视频模板。`);
   }
-  const wishes = readFilmWishes(prompt);
-  const named = wishes.flatMap(({ text }) => ofWords.filter(([words]) => words.test(text)).map(([, move]) => move));
-  const unable = wishes.find(
-    ({ about, text }) =>
-      (impossible.includes(about) && !ofWords.some(([words]) => words.test(text))) ||
-      (['place', 'ground'].includes(about) && asksForOther.test(text)),
-  );
-  if (unable) {
-    throw new Refusal(`当前模型只能移动镜头和改变光线，拍不出“${cutText(unable.text, 20)}”，本次不会扣费。`);
+  const { text, impossible, paint, words, place, ground, light } = readFilmWishes(prompt);
+  const [named] = ofWords
+    .map(({ names, move }) => ({ at: text.search(names), move }))
+    .filter(({ at }) => at >= 0)
+    .toSorted((one, other) => one.at - other.at);
+  // a film shows its first frame and nothing else
+  const isOther = paint || words.length > 0 || ((place || ground) && /[换改变][成为]|换个|替换/.test(text));
+  const isLost = !template && !named && !light && text.trim() !== '';
+  if (impossible || isOther || isLost) {
+    const asked = cutText((impossible ?? text).trim(), 20);
+    throw new Refusal(`当前模型只能移动镜头和改变光线，拍不出“${asked}”，本次不会扣费。`);
   }
-  return named[0] ?? movement;
+  return named?.move ?? movement;
 }

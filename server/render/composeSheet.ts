@@ -1,5 +1,5 @@
 import sharp, { type OverlayOptions, type Sharp } from 'sharp';
-import type { Corner } from '../understanding/Phrase.ts';
+import type { Corner } from '../understanding/Wishes.ts';
 import { composeShot, type Shot } from './composeShot.ts';
 import { createPen, type Pen } from './createPen.ts';
 import { type Detail, findDetails } from './findDetails.ts';
@@ -8,7 +8,14 @@ import { fromRaster, type Raster, readRaster, toLayer } from './Raster.ts';
 import { type Measure, readMeasures } from '../understanding/readMeasures.ts';
 import type { SheetWords } from './readSheetWords.ts';
 import { setLines } from './setLines.ts';
-import { type Area, type Panel, type SheetLayout, type SheetTemplate, varyLayout } from './sheetLayouts.ts';
+import {
+  type Area,
+  type Panel,
+  type SheetLayout,
+  type SheetTemplate,
+  titledTemplate,
+  varyLayout,
+} from './sheetLayouts.ts';
 import type { Place, Size } from './pictureSize.ts';
 
 /** The papers of a series, each in the quiet tone of the product. */
@@ -51,7 +58,7 @@ export async function composeSheet(shot: Shot, template: SheetTemplate, words: S
     ...(product && layout.hasLeaders
       ? closeUps.map(({ detail, place }) => leader(detail.spot, product, place, size, accent))
       : []),
-    ...(product && layout.isMeasured ? measure(product, words.measures, scale, size, accent, write) : []),
+    ...(product && layout.isMeasured ? measure(product, words, scale, size, accent, write) : []),
     ...(words.isWordless
       ? []
       : [
@@ -60,9 +67,28 @@ export async function composeSheet(shot: Shot, template: SheetTemplate, words: S
         ]),
     ...(layout.list ? writeList(points, placeOf(layout.list, size), scale, accent, write) : []),
   ];
-  const overlay = `<svg xmlns="http://www.w3.org/2000/svg" width="${size.width}" height="${size.height}">${drawing.join('')}</svg>`;
-  return fromRaster(sheet).composite([{ input: Buffer.from(overlay) }]);
+  return fromRaster(sheet).composite([{ input: Buffer.from(toOverlay(drawing, size)) }]);
 }
+
+/** A photo as it is, under the template's heading. */
+export async function titlePhoto(
+  photo: Sharp,
+  template: SheetTemplate,
+  words: SheetWords,
+  shot: Pick<Shot, 'size' | 'variant'>,
+): Promise<Sharp> {
+  const { size } = shot;
+  const picture = await readRaster(photo);
+  const { title, subtitle } = template.arrange(0, 0).heading;
+  const layout = titledTemplate.arrange(0, 0);
+  const heading = { ...layout.heading, title, subtitle };
+  const scale = Math.min(size.width, size.height * 1.25);
+  const drawing = writeHeading({ ...layout, heading }, words, shot, scale, await createPen(picture));
+  return fromRaster(picture).composite([{ input: Buffer.from(toOverlay(drawing, size)) }]);
+}
+
+const toOverlay = (drawing: string[], { width, height }: Size): string =>
+  `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">${drawing.join('')}</svg>`;
 
 /** Of the sheet, below its close-ups, and of its lines: the background that the user wants, else a tone of the product. */
 function chooseColours({ scene, ground, hue, variant }: Shot): Record<'paper' | 'mount' | 'accent', string> {
@@ -93,23 +119,19 @@ async function chooseLayout({ cutOut, size, variant }: Shot, template: SheetTemp
   }
 }
 
-/** A title should be readable at a glance. */
-const longestTitle = 12;
-
 /** The user's own words, else those of the template. */
 function writeHeading(
   { heading, list }: SheetLayout,
   words: SheetWords,
-  { size, variant }: Shot,
+  { size, variant }: Pick<Shot, 'size' | 'variant'>,
   scale: number,
   write: Pen,
 ): string[] {
-  const points = list ? [] : words.points;
-  const own = words.title ?? points.find((point) => point.length <= longestTitle) ?? points[0];
-  const others = points.filter((point) => point !== own).join(' · ');
+  const points = list ? '' : words.points.join(' · ');
+  const isOwn = words.title || points;
   const paragraphs = [
-    { text: own ?? inTurn([heading.title].flat(), variant), height: typeSizes.title * scale },
-    { text: own ? others : (heading.subtitle ?? ''), height: typeSizes[own ? 'point' : 'subtitle'] * scale },
+    { text: words.title ?? inTurn([heading.title].flat(), variant), height: typeSizes.title * scale },
+    { text: isOwn ? points : (heading.subtitle ?? ''), height: typeSizes[isOwn ? 'point' : 'subtitle'] * scale },
   ].filter(({ text }) => text);
   const room = { width: heading.width * size.width, height: heading.height * size.height };
   const rows = setLines(paragraphs, room);
@@ -219,19 +241,29 @@ function leader(spot: { x: number; y: number }, product: Place, panel: Place, si
 }
 
 /** Lines along the outer side and below a product, and under them what else the user has told. */
-function measure(product: Place, measures: Measure[], scale: number, size: Size, accent: string, write: Pen): string[] {
+function measure(
+  product: Place,
+  { measures, isWordless }: SheetWords,
+  scale: number,
+  size: Size,
+  accent: string,
+  write: Pen,
+): string[] {
   const { left, top, width, height } = product;
   const gap = scale * 0.04;
   const mark = gap * 0.25;
   const isAtLeft = left + width / 2 < size.width / 2;
   const [x, y] = [isAtLeft ? left - gap : left + width + gap, top + height + gap];
-  const upright = measures.find(({ name }) => name === '高');
-  const level = measures.find(({ name }) => /^(?:长|宽|直径|口径|底径)$/.test(name));
-  const others = measures.filter((one) => one !== upright && one !== level);
+  const high = measures.find(({ name }) => name === '高');
+  const wide = measures.find(({ name }) => /^(?:长|宽|直径|口径|底径)$/.test(name));
+  // without numbers the lines only have their names
+  const [upright, level] = high || wide ? [high, wide] : [{ name: '高' }, { name: '宽' }];
+  const others = measures.filter((one) => one !== high && one !== wide);
   const draw = (path: string): string =>
     `<path d="${path}" fill="none" stroke="${accent}" stroke-width="${gap * 0.05}"/>`;
-  const label = (told: Measure[], centre: number, base: number): string => {
-    const text = told.map(({ name, value }) => `${name} ${value}`).join(' · ');
+  const label = (told: Partial<Measure>[], centre: number, base: number): string => {
+    if (isWordless) return '';
+    const text = told.map(({ name, value = '' }) => `${name} ${value}`.trim()).join(' · ');
     return write({ text, x: centre, base, height: typeSizes.label * scale, anchor: 'middle' });
   };
   const [besides, middle] = [isAtLeft ? x - gap * 0.4 : x + gap, top + height / 2];

@@ -1,7 +1,7 @@
 import sharp, { type OverlayOptions, type Sharp } from 'sharp';
 import { castLight } from './castLight.ts';
 import type { CutOut, Shadow } from './cutOutProduct.ts';
-import type { Light } from '../understanding/Phrase.ts';
+import type { Light } from '../understanding/Wishes.ts';
 import type { Colour } from '../understanding/readColour.ts';
 import { hueTurn } from './hueTurn.ts';
 import { inTurn } from './inTurn.ts';

@@ -1,5 +1,4 @@
 import sharp from 'sharp';
-import type { Phrase } from '../understanding/Phrase.ts';
 import { readColour } from '../understanding/readColour.ts';
 import type { CutOut } from './cutOutProduct.ts';
 import { fromRaster, readRaster } from './Raster.ts';
@@ -32,10 +31,11 @@ function findWare(name: string) {
 }
 
 /** A product for requests without a photo: what the words name first, in their colour. */
-export async function drawProduct(phrases: Phrase[], random: () => number): Promise<CutOut> {
-  const names = phrases.flatMap(({ about, text }) => (about === 'product' || about === 'paint' ? text : []));
-  const named = names.map(findWare).find(Boolean);
-  const wishes = names.join('，');
+export async function drawProduct(wishes: string, random: () => number): Promise<CutOut> {
+  const named = wishes
+    .split(/[，。；！,\s]/)
+    .map(findWare)
+    .find(Boolean);
   if (named ? !named.form : !/产品|商品|好物|新品/.test(wishes)) {
     throw new Refusal('没有商品图时，当前模型只能画杯、瓶、罐、盒、灯和花瓶。请先添加商品图，本次不会扣费。');
   }

@@ -1,12 +1,11 @@
 import sharp, { type Sharp } from 'sharp';
-import type { Phrase } from '../understanding/Phrase.ts';
 import { readColour } from '../understanding/readColour.ts';
 import { readWishes } from '../understanding/readWishes.ts';
-import { castLight, collectLight } from './castLight.ts';
+import type { Wishes } from '../understanding/Wishes.ts';
+import { castLight } from './castLight.ts';
 import { composeAround } from './composeShot.ts';
 import type { ImageRequest } from './contract.ts';
 import { cutOutProduct, unclearProduct } from './cutOutProduct.ts';
-import { findImpossible } from './findImpossible.ts';
 import { healRegion } from './healRegion.ts';
 import { parseRatio, type Size } from './pictureSize.ts';
 import { randomFrom } from './randomFrom.ts';
@@ -65,27 +64,27 @@ async function readFreedom(mask: Buffer, { width, height }: Size): Promise<Raste
 
 const unableToEdit = '当前模型只能改变颜色、光线和背景，或清除选中的内容，无法完成这项修改，本次不会扣费。';
 
+const unmarked = '请先用“框选注释”圈出要去掉的地方，当前模型才能清除它，本次不会扣费。';
+
+const asksToRemove = /[去删抹擦清消]掉|[去删移]除|拿掉|擦|[Pp]掉|remove|erase|delete/;
+const asksForBackground = /(?:换|改|重做)[^，。；\n不]{0,12}背景|背景[^，。；\n不]{0,6}[换改]/;
+const asksForMore = /精修|修图|美化|优化|提升|(?<!不)(?:清晰|好看|高级)|质感|瑕疵|锐/;
+
+/** Does what is certainly asked. Nobody pays for the picture that they already have. */
 async function applyEdit({ prompt, transparent, seed }: ImageRequest, picture: Raster, free?: Raster): Promise<Sharp> {
   const { wishes, kind } = readEdit(prompt);
-  const find = <About extends Phrase['about']>(about: About) =>
-    wishes.find((phrase): phrase is Extract<Phrase, { about: About }> => phrase.about === about);
+  const { text, impossible, words, place, ground, paint, light } = wishes;
   if (transparent || kind.includes('透明背景')) return removeBackground(picture);
-  if (free && (kind.startsWith('删除') || find('removal') || find('wordless')))
-    return fromRaster(await healRegion(picture, free));
-  if (findImpossible(wishes) || find('words')) throw new Refusal(unableToEdit);
-  const isBackdrop = kind.startsWith('重做商品背景');
-  if (isBackdrop && !find('place') && !find('ground') && find('product') && !find('product')!.home) {
-    throw new Refusal('当前模型没有这样的背景，本次不会扣费。可以写一种颜色，或木桌、石台、花园、海边、节日、霓虹。');
-  }
-  if (isBackdrop || find('place') || find('ground')) return replaceBackground(picture, wishes, seed);
-  const paint = find('paint');
+  if (free && (kind.startsWith('删除') || asksToRemove.test(text))) return fromRaster(await healRegion(picture, free));
+  if (impossible || words.length > 0) throw new Refusal(unableToEdit);
+  if (kind.startsWith('重做商品背景') || place || ground || asksForBackground.test(text))
+    return replaceBackground(picture, wishes, seed);
+  if (asksToRemove.test(text)) throw new Refusal(unmarked);
   // who has marked what to replace need not say more than the colour
-  const colour =
-    paint?.colour ?? (kind.includes('只替换') ? readColour(wishes.map(({ text }) => text).join('，')) : undefined);
+  const colour = paint?.colour ?? (kind.includes('只替换') ? readColour(text) : undefined);
   if (colour) return fromRaster(await recolour(picture, colour, await findProduct(picture, free, paint?.part)));
-  const light = collectLight(wishes);
   if (light || /布光|光线|曝光、反射/.test(kind)) return castLight(picture, light ?? {});
-  if (kind.includes('只替换')) throw new Refusal(unableToEdit);
+  if (kind.includes('只替换') || !asksForMore.test(text)) throw new Refusal(unableToEdit);
   return retouch(picture);
 }
 
@@ -93,7 +92,7 @@ async function applyEdit({ prompt, transparent, seed }: ImageRequest, picture: R
  * A request ends with a sentence that tells the kind of edit; before it stand the user's own words. Notes on regions
  * come with explanations of where they are, which are no wishes.
  */
-function readEdit(prompt: string): { wishes: Phrase[]; kind: string } {
+function readEdit(prompt: string): { wishes: Wishes; kind: string } {
   const paragraphs = prompt.split('\n\n');
   const kind = paragraphs.at(-1)!;
   const notes = Array.from(prompt.matchAll(/^注释 #\d+（.*?）：(.*)/gm), ([, text = '']) => text);
@@ -134,18 +133,18 @@ async function removeBackground(picture: Raster): Promise<Sharp> {
   return canvas.composite([toLayer(product, place.left, place.top)]);
 }
 
-async function replaceBackground(picture: Raster, wishes: Phrase[], seed: string): Promise<Sharp> {
+async function replaceBackground(picture: Raster, wishes: Wishes, seed: string): Promise<Sharp> {
   const cutOut = await freeProduct(picture);
   const random = randomFrom(seed);
   const { width, height } = picture;
-  const ground = wishes.find((phrase) => phrase.about === 'ground')?.colour;
+  const { ground, light } = wishes;
   const shot = {
     cutOut,
     scene: chooseScene(wishes, undefined, 0),
     size: { width, height },
     hue: ground?.hue ?? 40,
     ground,
-    light: collectLight(wishes),
+    light,
     random,
     variant: 0,
   };

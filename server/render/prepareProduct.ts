@@ -21,11 +21,9 @@ export async function prepareProduct(
   const { photo = source ?? references[0], prompts } = origin ?? { prompts: [] };
   const isDrawn = origin?.seed !== undefined || !photo;
   const cutOut = isDrawn
-    ? await drawProduct(readBrief(prompts[0] ?? prompt).wishes, randomFrom(origin?.seed ?? seed))
+    ? await drawProduct(readBrief(prompts[0] ?? prompt).wishes.text, randomFrom(origin?.seed ?? seed))
     : await freeProduct(photo, detail);
-  const coats = [...prompts, prompt]
-    .flatMap((text) => readBrief(text).wishes)
-    .filter((phrase) => phrase.about === 'paint');
+  const coats = [...prompts, prompt].flatMap((text) => readBrief(text).wishes.paint ?? []);
   const part = coats.find((coat) => coat.part);
   if (part) throw new Refusal(unknownPart(part.part!));
   const colour = coats.at(-1)?.colour;

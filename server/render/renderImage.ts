@@ -1,16 +1,14 @@
 import sharp, { type Sharp } from 'sharp';
-import type { Frame, Light, Phrase } from '../understanding/Phrase.ts';
-import { castLight, collectLight } from './castLight.ts';
-import { composeSheet } from './composeSheet.ts';
+import type { Frame, Light } from '../understanding/Wishes.ts';
+import { castLight } from './castLight.ts';
+import { composeSheet, titlePhoto } from './composeSheet.ts';
 import { composeShot, type Shot } from './composeShot.ts';
 import type { ImageRequest } from './contract.ts';
 import { type CutOut, unclearProduct } from './cutOutProduct.ts';
-import { cutText } from './cutText.ts';
 import { editPicture } from './editPicture.ts';
 import { encodePicture } from './encodePicture.ts';
 import { extendPicture } from './extendPicture.ts';
 import { measureColouring } from './measureColouring.ts';
-import { findImpossible } from './findImpossible.ts';
 import { inTurn } from './inTurn.ts';
 import { type Size, sizeForArea } from './pictureSize.ts';
 import { randomFrom } from './randomFrom.ts';
@@ -21,6 +19,7 @@ import { Refusal } from './Refusal.ts';
 import { chooseScene } from './scenes.ts';
 import { sheetTemplates, titledTemplate } from './sheetLayouts.ts';
 import { readSheetWords } from './readSheetWords.ts';
+import { refuseImpossible } from './refuseImpossible.ts';
 
 /** One picture as an image model would answer the request. */
 export async function renderImage(request: ImageRequest): Promise<Buffer> {
@@ -45,22 +44,25 @@ async function photograph(request: ImageRequest): Promise<Sharp> {
   const size = sizeForArea(request.aspectRatio, request.area);
   const random = randomFrom(request.seed);
   const { presetId, wishes } = readBrief(request.prompt, request.presetId);
-  const impossible = findImpossible(wishes, presetId);
-  if (impossible) throw new Refusal(`当前模型做不出“${cutText(impossible, 20)}”这样的效果，本次不会扣费。`);
+  refuseImpossible(wishes, presetId);
   const [photo, mood] = source ? [source, ...references] : references;
-  const asks = (...subjects: Phrase['about'][]): boolean => wishes.some(({ about }) => subjects.includes(about));
-
-  const template = sheetTemplates[presetId ?? ''] ?? (asks('words') ? titledTemplate : undefined);
+  const template = sheetTemplates[presetId ?? ''] ?? (wishes.isTitled ? titledTemplate : undefined);
   const words = readSheetWords(wishes, template !== titledTemplate);
-  const demand = template?.demand?.(size, words.measures);
+  const demand = template?.demand?.(size);
   if (demand) throw new Refusal(`${demand}，本次不会扣费。`);
 
+  const { light, place, ground, paint, keepsBackground } = wishes;
+  if (photo && keepsBackground && !transparent) {
+    if (paint) throw new Refusal('当前模型换商品颜色时无法保留原来的背景，请改用 AI 修图，本次不会扣费。');
+    const isTitled = template && !words.isWordless;
+    const kept = await betterPhoto(isTitled ? await makeRoom(photo) : photo, size, variant, light);
+    return isTitled ? titlePhoto(kept, template, words, { size, variant }) : kept;
+  }
+
   const cutOut = await prepareProduct(request, Math.max(1400, size.width, size.height));
-  const light = collectLight(wishes);
   if (!cutOut) {
     // who asks for nothing that needs the product alone gets a better photo
-    const isFree =
-      !transparent && !template && !asks('paint', 'place', 'ground') && (!presetId || presetId === 'custom');
+    const isFree = !transparent && !template && !paint && !place && !ground && (!presetId || presetId === 'custom');
     if (isFree) return betterPhoto(photo!, size, variant, light);
     throw new Refusal(`${unclearProduct}。`);
   }
@@ -73,19 +75,17 @@ async function photograph(request: ImageRequest): Promise<Sharp> {
     scene: chooseScene(wishes, presetId, variant),
     size,
     hue: (light?.tone && toneHues[light.tone]) ?? moodHue ?? ownHue + (random() - 0.5) * 50,
-    ground: wishes.find((phrase) => phrase.about === 'ground')?.colour,
+    ground,
     light,
     random,
     variant,
-    ...frameShot(wishes),
+    ...frameShot(wishes.frame),
   };
   return template ? composeSheet(shot, template, words) : (await composeShot(shot)).picture;
 }
 
 /** As large and at the side as the user wants the product. */
-function frameShot(wishes: Phrase[]): Pick<Shot, 'cover' | 'breadth' | 'across'> {
-  const frames = wishes.flatMap((phrase) => (phrase.about === 'frame' ? phrase.frame : []));
-  const { size, side }: Frame = Object.assign({}, ...frames);
+function frameShot({ size, side }: Frame = {}): Pick<Shot, 'cover' | 'breadth' | 'across'> {
   const isAside = side === 'left' || side === 'right';
   const [cover, breadth] = size === 'large' ? [0.82, 0.88] : size === 'small' ? [0.38, 0.42] : [undefined, undefined];
   return {
@@ -100,6 +100,12 @@ async function showAlone({ product }: CutOut, size: Size): Promise<Sharp> {
   const shown = await readRaster(fromRaster(product).resize(width, height, { fit: 'inside' }));
   const [left, top] = [(size.width - shown.width) >> 1, (size.height - shown.height) >> 1];
   return sharp({ create: { ...size, channels: 4, background: '#0000' } }).composite([toLayer(shown, left, top)]);
+}
+
+/** The photo with more of its background above and below the product, for a title. */
+async function makeRoom(photo: Buffer): Promise<Buffer> {
+  const { width, height } = (await sharp(photo).metadata()).autoOrient;
+  return (await extendPicture(photo, `${width}:${Math.round(height * 1.35)}`, 2048)).png().toBuffer();
 }
 
 /** The light of each picture of a series. */

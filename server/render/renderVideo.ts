@@ -1,5 +1,5 @@
 import sharp from 'sharp';
-import { castLight, collectLight } from './castLight.ts';
+import { castLight } from './castLight.ts';
 import { chooseMovement, readFilmWishes } from './chooseMovement.ts';
 import type { RenderedVideo, VideoRequest } from './contract.ts';
 import { createCamera } from './createCamera.ts';
@@ -30,7 +30,7 @@ export async function renderVideo(request: VideoRequest): Promise<RenderedVideo>
   );
   const [width, height] = [Math.round(size.width * detail), Math.round(size.height * detail)];
   const frame = await readRaster(fromRaster(await readRaster(whole)).resize(width, height, { fit: 'fill' }));
-  const light = collectLight(readFilmWishes(prompt));
+  const { light } = readFilmWishes(prompt);
   const still = light ? await readRaster(await castLight(frame, light)) : frame;
 
   const film = await createCamera(still, size);

@@ -1,5 +1,5 @@
-import type { Phrase } from '../understanding/Phrase.ts';
 import type { Colour } from '../understanding/readColour.ts';
+import type { Wishes } from '../understanding/Wishes.ts';
 import { inTurn } from './inTurn.ts';
 
 /** The sets on which products are placed; each but `white` has a picture of its own in `stills/sets/`. */
@@ -48,34 +48,20 @@ const anyScene: SceneName[] = ['podium', 'wood', 'studio', 'garden'];
 const colourful: SceneName[] = ['podium', 'studio'];
 
 /** The set that the user names, else one that suits the template: the next for each picture. */
-export function chooseScene(wishes: Phrase[], presetId: string | undefined, variant: number): SceneName {
+export function chooseScene({ place, ground, light, home }: Wishes, presetId: string | undefined, variant: number) {
   if (presetId === 'white-main') return 'white';
-  const { place, ground } = findSurroundings(wishes);
   // neon stands before black only
-  const isBright = place?.scene === 'night' && ground && ground.colour.lightness > 0.3;
-  if (place?.scene && !isBright) return place.scene;
+  const isBright = place === 'night' && ground && ground.lightness > 0.3;
+  if (place && !isBright) return place;
   // cool light makes no wooden table cool
-  const isCool = wishes.some((phrase) => phrase.about === 'light' && phrase.light.tone === 'cool');
-  if (ground || isCool) return inTurn(colourful, variant);
+  if (ground || light?.tone === 'cool') return inTurn(colourful, variant);
   const isFree = !presetId || ['scene', 'custom', 'promotion-poster'].includes(presetId);
-  const home = isFree && wishes.flatMap((phrase) => (phrase.about === 'product' && phrase.home) || [])[0];
-  return home || inTurn(scenesOfTemplate[presetId ?? ''] ?? anyScene, variant);
+  return (isFree && home) || inTurn(scenesOfTemplate[presetId ?? ''] ?? anyScene, variant);
 }
-
-export const findSurroundings = (wishes: Phrase[]) => ({
-  place: findPlace(wishes),
-  ground: wishes.find((phrase) => phrase.about === 'ground'),
-});
 
 /** Whether a set can have a background of the colour. */
 export function canShow(name: SceneName, { hue, saturation }: Colour): boolean {
   const scene = scenes[name];
   const distance = Math.abs(((hue - scene.hue + 540) % 360) - 180);
   return scene.isColourful === true || name === 'night' || (saturation > 0 && distance < 50);
-}
-
-/** A rock by the sea is by the sea. */
-function findPlace(wishes: Phrase[]) {
-  const places = wishes.filter((phrase) => phrase.about === 'place');
-  return places.find(({ scene }) => !scene || !scenes[scene].isColourful) ?? places[0];
 }

@@ -1,4 +1,3 @@
-import type { Measure } from '../understanding/readMeasures.ts';
 import { inTurn } from './inTurn.ts';
 import type { Size } from './pictureSize.ts';
 import type { SceneName } from './scenes.ts';
@@ -55,7 +54,7 @@ export interface SheetLayout {
 
 export interface SheetTemplate {
   /** What it can't do without, in a sentence for the user. */
-  demand?: (size: Size, measures: Measure[]) => string | undefined;
+  demand?: (size: Size) => string | undefined;
   /** The most close-ups that it has room for. */
   closeUps: number;
   /** A product with little to show gets a simpler sheet, and one of which much is said a list. */
@@ -143,8 +142,6 @@ export const sheetTemplates: Record<string, SheetTemplate> = {
     }),
   },
   'size-params': {
-    demand: (_size, measures) =>
-      measures.length > 0 ? undefined : '尺寸参数图只写真实的数据。请在描述里写明尺寸，例如“高 18 cm，宽 7 cm”',
     closeUps: 2,
     arrange: (count) => ({
       panels: [

@@ -17,9 +17,10 @@ const colours: [words: RegExp, hue: number, saturation: number, lightness: numbe
   [/绿色|薄荷/, 140, 0.35, 0.42],
   [/藏青|藏蓝|海军蓝/, 220, 0.5, 0.2],
   [/(?<!藏)青色|湖蓝/, 180, 0.4, 0.45],
-  [/蓝色|雾蓝|天蓝/, 212, 0.5, 0.46],
+  [/[天雾冰]蓝/, 206, 0.55, 0.74],
+  [/蓝色/, 212, 0.5, 0.46],
   [/紫色|薰衣草/, 270, 0.35, 0.52],
-  [/黑色/, 0, 0, 0.11],
+  [/黑色|黑金/, 0, 0, 0.11],
   [/灰色|银色/, 0, 0, 0.6],
   [/白色/, 0, 0, 0.9],
 ];
@@ -39,3 +40,7 @@ function shade(lightness: number, before: string): number {
   if (/[深暗墨酒]/.test(before)) return lightness * 0.55;
   return /[浅淡]/.test(before) ? (1 + lightness) / 2 : lightness;
 }
+
+/** Also a colour that is told by one character, as in 底换成粉的. */
+export const readShortColour = (text: string): Colour | undefined =>
+  readColour(text.replace(/(?<![口网腮留美])([红橙黄绿蓝紫粉黑白灰])\1?(?=[的系调底吧背就都一点了]|$)/g, '$1色'));

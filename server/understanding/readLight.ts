@@ -1,13 +1,26 @@
-import { alone } from './alone.ts';
-import { findName } from './findName.ts';
-import type { Light } from './Phrase.ts';
+import type { Light } from './Wishes.ts';
 
-const isLight = new RegExp(` light(?:${alone}|(?: \\w+)* look $)`);
+const light =
+  /(?:[暖冷柔侧逆顶阳月晨烛灯]|自然|^)光(?![灯房杯伞盘滑泽面])|光[线影照源]|[打布]光|[冷暖].{0,4}色?调|[冷暖]色|夕阳|黄昏|傍晚|清晨|日[落出]|夜晚|晚上|深夜|太阳|[调更变提]亮|明亮|太[暗黑亮按]|[亮暗]一?[点些]/;
 
-export function readLight(text: string, kinds: string): Light | undefined {
-  if (!isLight.test(kinds)) return undefined;
-  const tone = findName(text, { warm: /暖|黄|夕阳|烛光|傍晚|日落|日出/, cool: /冷|月光/ });
-  const side = findName(text, { left: /左/, right: /右/, top: /顶光|上方/ });
-  const strength = findName(text, { dim: /暗|昏|夜|晚上/, bright: /亮/ });
+const tones: [Light['tone'], RegExp][] = [
+  ['warm', /暖|夕阳|烛光|傍晚|黄昏|日[落出]|篝火/],
+  ['cool', /冷|月光/],
+];
+const sides: [Light['side'], RegExp][] = [
+  ['left', /左/],
+  ['right', /右/],
+  ['top', /顶光|上方/],
+];
+const strengths: [Light['strength'], RegExp][] = [
+  ['bright', /太[暗黑按]/],
+  ['dim', /太亮|暗|昏|夜|晚上/],
+  ['bright', /亮/],
+];
+
+export function readLight(phrase: string): Light | undefined {
+  if (!light.test(phrase)) return undefined;
+  const find = <Kind>(kinds: [Kind, RegExp][]) => kinds.find(([, words]) => words.test(phrase))?.[0];
+  const [tone, side, strength] = [find(tones), find(sides), find(strengths)];
   return { ...(tone && { tone }), ...(side && { side }), ...(strength && { strength }) };
 }

@@ -1,6 +1,3 @@
-import { splitWords } from './splitWords.ts';
-import { wholes } from './vocabulary.ts';
-
 export interface Measure {
   /** With the part that is measured, unless that is the whole product: 高, 灯罩直径. */
   name: string;
@@ -8,37 +5,31 @@ export interface Measure {
   value: string;
 }
 
-const unit = '(厘米|公分|毫米|英寸|毫升|千克|公斤|cm|mm|ml|kg|米|升|克|m|L|g)';
+const length = '(?:厘米|公分|毫米|英寸|cm|mm|米|m)(?![a-z])';
+const weight = '(?:毫升|千克|公斤|ml|kg|升|克|斤|L|g)(?![a-z])';
 const number = String.raw`(\d+(?:\.\d+)?) ?`;
+const part = '(?:灯[罩座]|杯[口底]|瓶[口底]|[表肩]带|电?线|绳|鞋跟|桌面|开口)?';
+const are = '[度大约为是有:： ]*';
 const byName = new RegExp(
-  String.raw`(\p{Script=Han}{0,6}?)(高|长|宽|深|厚|直径|口径|底径|净含量|容量|重量|净重|重)[度大约为是有:： ]*${number}${unit}?`,
+  `(${part}(?:[高长宽深厚]|[直口底内外]径))${are}${number}(${length})?|((?:净?容|净?重|净含)量|[净毛]?重)${are}${number}(${weight})`,
   'giu',
 );
-const times = `${unit}? ?[×xX*] ?`;
-const asProduct = new RegExp(`${number}${times}${number}${times}${number}${unit}`, 'i');
+const times = `(?:${length})? ?[×xX*] ?`;
+const asProduct = new RegExp(`${number}${times}${number}${times}${number}(${length})`, 'i');
 
 /** The measures that the user tells: each by its name, or length × width × height. */
 export function readMeasures(wishes: string): Measure[] {
-  const [, length, , width, , height, shared] = asProduct.exec(wishes) ?? [];
+  const text = wishes.replace(/(\d)(公分|厘米|米|斤)半/g, '$1.5$2');
+  const [, long, wide, high, shared] = asProduct.exec(text) ?? [];
   if (shared)
-    return Object.entries({ 长: length, 宽: width, 高: height }).map(([name, size]) => ({
-      name,
+    return Object.entries({ 长: long, 宽: wide, 高: high }).map(([side, size]) => ({
+      name: side,
       value: `${size} ${shared}`,
     }));
-  let after: { at: number; unit: string } | undefined;
-  const measures = Array.from(wishes.matchAll(byName))
-    .toReversed()
-    .flatMap(({ 0: said, 1: before = '', 2: name = '', 3: size, 4: own, index }) => {
-      // 长30宽12高22cm
-      const told = own ?? (after?.at === index + said.length ? after.unit : undefined);
-      after = told ? { at: index, unit: told } : undefined;
-      return told ? { name: namePart(before) + name, value: `${size} ${told}` } : [];
-    });
-  return measures.toReversed();
-}
-
-/** 灯罩 of 灯罩直径, but nothing of 台灯高, which is the product. */
-function namePart(before: string): string {
-  const last = splitWords(before).findLast(({ kind }) => kind !== 'of');
-  return !last || last.kind === 'ware' || wholes.test(last.text) || /尺寸|规格|[总全]/.test(last.text) ? '' : last.text;
+  const told = Array.from(text.matchAll(byName));
+  const common = told.find(([, , , unit]) => unit)?.[3]; // 长30宽12高22cm
+  return told.flatMap(([, side, size, unit = common, amount, much, own]) => {
+    if (amount) return { name: amount, value: `${much} ${own}` };
+    return unit ? { name: side!, value: `${size} ${unit}` } : [];
+  });
 }

@@ -1,32 +1,61 @@
-import { alone } from './alone.ts';
-import type { Phrase } from './Phrase.ts';
-import { readColour } from './readColour.ts';
-import { kindsOf, type Word } from './splitWords.ts';
-import { sceneOf } from './vocabulary.ts';
+import type { SceneName } from '../render/scenes.ts';
+import { type Colour, readShortColour } from './readColour.ts';
 
-/** Where the product is to stand, and before what colour. */
-export function readSurroundings(text: string, words: Word[]): Phrase[] {
-  const kinds = kindsOf(words);
-  if (new RegExp(` elsewhere(?:${alone}|(?: \\w+)* (?:look|ground) $)`).test(kinds)) return [{ about: 'place', text }];
-  const colour =
-    / ground(?! thing| ware| part)/.test(kinds) ||
-    (/^(?: manner| look)* colour(?: manner| look| light)+ $/.test(kinds) &&
-      (!kinds.includes(' light ') || text.includes('调')))
-      ? readColour(colourText(words))
-      : undefined;
-  const isPlace = new RegExp(` place(?:${alone}|(?: \\w+)* (?:look|ground) $)| sale (?:ground|look|side)`).test(kinds);
-  const named = isPlace ? words.findLast(({ kind }) => kind === 'place' || kind === 'sale') : undefined;
-  const isOnFurniture = / furniture (?:side|ground|look)| (?:at|ground)(?: \w+)* furniture/.test(kinds);
-  const scene = named ? sceneOf.get(named.text) : isOnFurniture ? 'wood' : undefined;
-  if (colour?.saturation === 0 && colour.lightness === 0.9 && !scene) return [{ about: 'place', scene: 'white', text }];
-  const phrases: Phrase[] = [];
-  if (scene) phrases.push({ about: 'place', scene, text });
-  if (colour) phrases.push({ about: 'ground', colour, text });
-  const isStrange = / at(?: (?:thing|stuff|ware|part|of))+ side | (?:thing|stuff) ground(?! thing| ware| part)/.test(
-    kinds,
-  );
-  return phrases.length === 0 && isStrange ? [{ about: 'place', text }] : phrases;
+/** Places that a set shows. */
+const places: [scene: SceneName, names: string][] = [
+  ['white', '白底图?|抠图|去背景'],
+  ['night', '霓虹灯?|科技感?|炫酷|酷炫|赛博朋克|夜店|酒吧|夜景'],
+  ['festive', '节日|新年|春节|圣诞节?|喜庆|元旦|过年|年会|年货节|双十[一二]|双1[12]|大促|促销|开业|礼[物盒]'],
+  ['beach', '海边|海滩|海面|海岛|大海|沙滩|蓝天(?:白云)?'],
+  [
+    'garden',
+    '户外|自然环境|大自然|花园|草[地坪]|森林|树林|树下|露营地?|绿植|植物|绿叶|阳台|野餐|公园|庭院|院子|田园|郊外|茶[山园]|石头|岩石',
+  ],
+  [
+    'wood',
+    '木色|[木书餐茶]桌|办公桌|桌子|木[台板纹质头]|原木|窗[边前台]|厨房|[客餐]厅|卧室|书房|茶室|儿童房|婴儿房|咖啡[馆厅店]|办公室?|商务|家[里中]|室内|房间|床头|沙发|书架|茶几',
+  ],
+  ['podium', '展台|石[台材]|大理石|圆台|高级感|莫兰迪|马卡龙'],
+  ['studio', '摄?影棚|纯色|无缝|极简|简约'],
+];
+
+const backdrop =
+  '(?:背景墙?|底色|布景|场景|墙[面壁]?(?![贴纸布])|[台桌地]面|(?:^|(?<=[色红橙黄绿蓝紫黑白灰]))底(?![部座下盘盖价妆液]))';
+const kinds = '背景|场景|环境|氛围|风格?|感觉?|样子|效果|拍摄|实拍|那种|那样';
+
+/** Whether a phrase is about one of these places, not about a thing that is named after it, as 沙滩裤. */
+export const isAt = (phrase: string, names: string): boolean =>
+  new RegExp(
+    `(?:[放摆立站挂躺置搭靠走坐]|${backdrop}).{0,8}(?:${names})|(?:${names})(?:\\S{0,4}[上里内中旁边前下面])?(?:的?(?:${kinds})*|的.*)$`,
+  ).test(phrase);
+
+/** The set on which the product is to stand. */
+export function readPlace(phrase: string): SceneName | undefined {
+  const [named] = places.find(([, names]) => isAt(phrase, names)) ?? [];
+  const isCleared = /(?:去掉|删掉?|去除|清掉?|抠掉|移除).*背景|背景.*(?:[去删清抠]掉|去除|移除)/.test(phrase);
+  return named ?? (isCleared || isWhite(findGround(phrase)) ? 'white' : undefined);
 }
 
-const colourText = (words: Word[]): string =>
-  words.flatMap(({ kind, text }) => (kind === 'colour' ? `${text}色` : [])).join('，');
+/** Where things belong that are only mentioned. */
+export const findHome = (phrase: string): SceneName | undefined =>
+  places.find(([, names]) => new RegExp(names).test(phrase))?.[0];
+
+/** The colour that the background is to have; pure white is a set of its own. */
+export function readGround(phrase: string): Colour | undefined {
+  const colour = findGround(phrase);
+  return isWhite(colour) ? undefined : colour;
+}
+
+const isWhite = (colour?: Colour): boolean => colour?.saturation === 0 && colour.lightness === 0.9;
+
+const hue = '\\S{0,3}?(?:色|[红橙黄绿蓝紫粉黑白灰]|黑金)';
+const tone = '(?:[色]?[系调]|为主|渐变|纯色|[都就][行好]|可以|[的吧了])*';
+const onlyColour = new RegExp(`^(?:整体|就|还是|要|用|偏|主色|颜色|色调|.{1,4}的)*${hue}${tone}$`);
+
+function findGround(phrase: string): Colour | undefined {
+  const [, before = '', after = ''] = new RegExp(`^(.*?)${backdrop}色?(.*)$`).exec(phrase) ?? [];
+  const beside = new RegExp(`${hue}${tone}$`).exec(before.slice(-6))?.[0] ?? '';
+  return (
+    readShortColour(after) ?? readShortColour(beside) ?? (onlyColour.test(phrase) ? readShortColour(phrase) : undefined)
+  );
+}

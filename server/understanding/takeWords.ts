@@ -1,67 +1,72 @@
-import type { Corner, Phrase } from './Phrase.ts';
-import { kindsOf, splitWords } from './splitWords.ts';
+import { isRemark } from './isRemark.ts';
+import type { Corner, Wishes } from './Wishes.ts';
 
-const label = '(?:按钮|标题|文案|口号|标语|广告语|文字|字样|配文|字)';
-const write = '(?:写上|写明|写着|写成|写|印上|印着|标明|标注|注明|标上|打上)(?![实真意])';
-const before = '([^，。；、“”"「」\\n]*?)';
-const said = '([^“”"「」，。；、\\n]{2,40})';
+const quoted = /([^，。；！\s“”"「」]*)[“"「『]([^“”"「」『』]{1,40})[”"」』]([^，。；！\s“”"「」]*)/g;
+/** Around quoted words: they are on the product, or only compared with. */
+const isMentioned = /不|别|勿|保[持留]|[去删抹P]掉|[换改]成?|像|类似|参考|上的/i;
 
-/** Before the words stands where they are to be written. */
-const patterns = [
-  // 标题写“新品上市”, 加上“满199，减50”
-  new RegExp(`${before}(?:${label}|${write}|主题|加上)[^“”"「」，。；]{0,6}[“"「]([^“”"「」]{1,40})[”"」]`),
-  // 加一行字，全场包邮
-  new RegExp(`${before}[加写配][^，。；、]{0,3}[行句段个些](?:字|文字|文案|话)[，：: ]+${said}`),
-  // 加上文字：新品上市
-  new RegExp(`${before}${label}(?:内容|是|为|写)?[：:] ?${said}`),
-  // 加上新品上市四个字
-  new RegExp(
-    `${before}(?:${write}|加上?)([^“”"，。；、\\s]{2,20}?)(?:[几两三四五六七八九十]个字|的${label}(?=$|[，。；、\\n]))`,
-  ),
-  // 左上角加个新品标签
-  new RegExp(`${before}(?:加上?|放|贴)[一个枚]*([^“”"，。；、\\s个]{2,8})(?:标签|角标|字样)(?=$|[，。；、\\n])`),
-  // 图片上写明容量480ml
-  new RegExp(
-    `${before}(?:写上|写明|写着|印上|标明|标注|注明|标上|打上|(?<=[上里中面处方角钮题案])写(?![实真意]))(?!尺寸|参数|数据|大小)${said}`,
-  ),
-];
-const openWish = new RegExp(
-  `(?:^|[，。；、\\n])((?:(?![不无没别])[^，。；、\\n])*[加写配][^，。；、不\\n]{0,5}${label})(?=$|[，。；、\\n])`,
-);
+const title = '(?:副?标题|文案|口号|标语|广告语|卖点|亮点|优势|特点|功能|活动|品名|名称|按钮|主题|字样|色号)';
+const write =
+  '(?:[写印标打]上(?!去)|写[明着个]|标注|注明|[加写配]上?一?[行句段个些]?(?:促销)?(?:文字|文案|字|话)|(?<![不别没用勿着手书描编改抄听价格])写(?![实真意得在法字作完错清好大小的上明着]))';
+/** What begins a list of words to print: 标题：, 写上, 按钮写 */
+const label = new RegExp(`(?:${title}(?:内容)?(?:[写是为]?[：:]|写)|${write}[：:]?)[\\s，,]*`, 'g');
+/** What ends one: 新品上市四个字, 都给我写上去, 新品标签 */
+const ending =
+  /\s*(?:这?[几两三四五六七八九十]个字(?!去|删|不)|[都全](?:给我|帮我)?写上去?|标签|角标|字样)(?=$|[，。；！\s放])/g;
+const order = /^(?:[左右][上下]角|[上下]面)?(?:请|帮我|给我)?(?:[加放贴写](?:上|[一个枚])*)/;
+const open =
+  /(?:^|[，。；！\s])(?:(?![不别没无])[^，。；！\s])*[加写配][^，。；！\s不]{0,5}(?:标题|文案|文字|标语|口号|广告语|卖点)/;
+
+type Written = Pick<Wishes, 'words' | 'button' | 'corner' | 'isTitled'>;
 
 /** The words that are to stand on the picture, in their order, and what else is wished. */
-export function takeWords(text: string): { taken: Phrase[]; rest: string } {
-  const taken: { at: number; phrase: Phrase }[] = [];
+export function takeWords(text: string): Written & { rest: string } {
+  const found: { at: number; words: string; place: string }[] = [];
   let rest = text;
-  const take = (found: RegExpExecArray, words?: string): void => {
-    const where = readPosition(words ? found[0].slice(0, found[0].lastIndexOf(words)) : found[0]);
-    taken.push({
-      at: found.index,
-      phrase: {
-        about: 'words',
-        text: found[0].trim(),
-        ...(words && { words: words.trim() }),
-        ...(where && { where }),
-      },
-    });
-    rest = rest.slice(0, found.index) + '，'.padEnd(found[0].length, ' ') + rest.slice(found.index + found[0].length);
+  const take = (at: number, length: number, words: string[], place: string): void => {
+    found.push(...words.map((one) => ({ at, words: one, place })));
+    rest = `${rest.slice(0, at)}${'，'.repeat(length)}${rest.slice(at + length)}`;
   };
-  for (const pattern of patterns) {
-    for (const found of text.matchAll(new RegExp(pattern, 'g'))) {
-      const isLeft = rest.slice(found.index, found.index + found[0].length) === found[0];
-      if (isLeft && !isOnProduct(found[1]!)) take(found, found[2]);
-    }
+  for (const { 0: whole, 1: before = '', 2: words = '', 3: after = '', index } of text.matchAll(quoted)) {
+    take(index, whole.length, isMentioned.test(before + after) ? [] : [words], before);
   }
-  const open = taken.length === 0 ? openWish.exec(rest) : null;
-  if (open) take(open);
-  return { taken: taken.toSorted((one, other) => one.at - other.at).map(({ phrase }) => phrase), rest };
+  for (const { 0: said, index } of rest.matchAll(label)) {
+    const from = index + said.length;
+    const list = /^[^。；！\n]*/.exec(rest.slice(from))![0];
+    const words = listWords(list.split(/[、，,\s]+/));
+    const place = /[^，。；！\s]*$/.exec(rest.slice(0, index))![0] + said;
+    const last = words.at(-1);
+    if (last) take(index, said.length + list.indexOf(last) + last.length, words, place);
+  }
+  for (const { 0: said, index } of rest.matchAll(ending)) {
+    const list = /[^。；！，\n]*$/.exec(rest.slice(0, index))![0];
+    const items = list.split(/[、\s]+/).map((item) => item.replace(order, ''));
+    const words = listWords(items.toReversed()).toReversed();
+    if (!words[0]) continue;
+    const from = index - list.length + list.indexOf(words[0]);
+    take(from, index + said.length - from, words, list);
+  }
+  const inOrder = found.toSorted((one, other) => one.at - other.at);
+  const button = inOrder.find(({ place }) => place.includes('按钮'));
+  const words = inOrder.filter((one) => one !== button);
+  const corner = words.map(({ place }) => readCorner(place)).find(Boolean);
+  return {
+    words: words.map((one) => one.words),
+    ...(button && { button: button.words }),
+    ...(corner && { corner }),
+    isTitled: words.length > 0 || open.test(rest),
+    rest,
+  };
 }
 
-/** Whether words are to be written on the product itself, as in 在杯子上. */
-const isOnProduct = (place: string): boolean => / (?:ware|part) side $/.test(kindsOf(splitWords(place)));
+/** As many as follow before the user speaks of something else. */
+function listWords(items: string[]): string[] {
+  const words = items.map((item) => item.replace(/就[行好]了?$/, '')).filter(Boolean);
+  const end = words.findIndex((word) => word.length > 20 || isRemark(word));
+  return end < 0 ? words : words.slice(0, end);
+}
 
-function readPosition(place: string): Corner | 'button' | undefined {
-  if (place.includes('按钮')) return 'button';
+function readCorner(place: string): Corner | undefined {
   const side = place.includes('左') ? 'left' : place.includes('右') ? 'right' : 'middle';
   const height = /下[方面角边]|底部/.test(place) ? 'bottom' : 'top';
   return side === 'middle' && height === 'top' ? undefined : `${height}-${side}`;

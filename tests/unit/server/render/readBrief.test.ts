@@ -6,7 +6,7 @@ import { productShotPresets } from '../../../../shared/productShotPresets.ts';
 test('finds the wish in the text of a template that was changed a little', () => {
   const { prompt } = productShotPresets.find(({ id }) => id === 'scene')!;
   const withoutBeginning = prompt.slice(prompt.indexOf('。') + 1);
-  expect(readBrief(`${withoutBeginning}放在窗边`)).toMatchObject({ presetId: 'scene', wishes: [{ text: '放在窗边' }] });
+  expect(readBrief(`${withoutBeginning}放在窗边`)).toMatchObject({ presetId: 'scene', wishes: { place: 'wood' } });
 });
 
 test.each(productShotPresets.filter(({ id }) => id !== 'custom'))(
@@ -16,6 +16,6 @@ test.each(productShotPresets.filter(({ id }) => id !== 'custom'))(
     const request = { mediaType: 'image', productName: '杯子', style: '', scene: '', extraRequirements } as const;
     const { presetId, wishes } = readBrief(await writePrompt(request));
     expect(presetId).toBe(id);
-    expect(wishes).toMatchObject([{ about: 'product', text: '杯子' }]);
+    expect(wishes).toMatchObject({ text: '杯子。', words: [], facts: [] });
   },
 );

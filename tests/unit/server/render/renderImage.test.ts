@@ -78,7 +78,6 @@ describe('a new picture', () => {
     { presetId: 'scene', prompt: '提手换成黑色', reason: /“提手”.*不会扣费/ },
     { presetId: 'scene', prompt: '放在木桌上，蓝色背景', reason: /蓝色背景.*不会扣费/ },
     { presetId: 'detail-page-long', prompt: '', reason: /9:16.*不会扣费/ },
-    { presetId: 'size-params', prompt: '30ml', reason: /写明尺寸.*不会扣费/ },
     { presetId: 'scene', prompt: '', source: plainWall, reason: /无法把商品/ },
   ])('is refused when it could not show what is asked: $presetId $prompt', async ({ reason, ...order }) => {
     const answer = await renderImage({ ...request, ...order }).catch((error: unknown) => error);
@@ -161,7 +160,7 @@ describe('an edit', () => {
   test('cuts the middle to the ratio without moving a pixel', async () => {
     const mask = await maskOf('');
     const [before, after] = await Promise.all(
-      [packshot, await renderImage({ ...edit, aspectRatio: '1:1', mask })].map(readPixels),
+      [packshot, await renderImage({ ...edit, aspectRatio: '1:1', prompt: '更亮', mask })].map(readPixels),
     );
     expect([after!.width, after!.height]).toEqual([300, 300]);
     expect(after!.at(150, 60)).toEqual(before!.at(150, 110));
