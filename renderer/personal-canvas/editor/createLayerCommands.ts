@@ -14,7 +14,7 @@ import { readAlpha } from '../engine/pixels/rasterRegions.ts';
 import { activeLayerOf } from './activeLayerOf.ts';
 import type { createArtboard } from './createArtboard.ts';
 import type { EditorContext } from './EditorContext.ts';
-import { findTopPictures } from './findTopPictures.ts';
+import { findTopLayers } from './findTopLayers.ts';
 import { listOwnStrokes, listStrokeLayers } from './listStrokeLayers.ts';
 
 /** How far a copy lies from its original, in document pixels. */
@@ -119,10 +119,10 @@ export function createLayerCommands(
     return layer;
   }
 
-  /** Right above what is painted on the picture at this place in the stack; anything else would cover it, or be covered. */
-  function findPaintIndex(picture = -1): number {
+  /** Right above what was painted on the layer at this place in the stack, but below texts and other pictures. */
+  function findPaintIndex(lowest = 0): number {
     const { layers } = store.get().document;
-    const next = layers.findIndex(({ kind }, index) => index > picture && kind !== 'raster');
+    const next = layers.findIndex(({ kind }, index) => index > lowest && kind !== 'raster');
     return next < 0 ? layers.length : next;
   }
 
@@ -133,9 +133,9 @@ export function createLayerCommands(
   function currentEditableRaster(points: readonly CanvasPoint[] = [], reach = 0): RasterLayer | null {
     const { document, rasterEngine } = store.get();
     if (!rasterEngine) return null;
-    const picture = Math.max(-1, ...findTopPictures(document, rasterEngine, points, reach));
-    const place = findPaintIndex(picture);
-    const near = document.layers.slice(Math.max(0, picture), place);
+    const highest = Math.max(0, ...findTopLayers(document, rasterEngine, points, reach));
+    const place = findPaintIndex(highest);
+    const near = document.layers.slice(highest, place);
     const isUsable = (layer?: PersonalCanvasLayer): layer is RasterLayer =>
       isPaintable(layer) && near.includes(layer) && !rasterEngine.missingTiles.has(layer.id);
     return [findActiveLayer(), near.at(-1)].find(isUsable) ?? createStrokeTargetLayer(undefined, place);

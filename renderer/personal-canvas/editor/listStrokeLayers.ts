@@ -6,7 +6,7 @@ import type {
 } from '../engine/document/PersonalCanvasDocument.ts';
 import { pictureCorners, sameCorners } from '../engine/geometry/perspective.ts';
 import type { PersonalCanvasRasterEngine } from '../engine/PersonalCanvasRasterEngine.ts';
-import { solidAlpha } from './findTopPictures.ts';
+import { solidAlpha } from './findTopLayers.ts';
 
 /** The painted layers right over a picture: what follows the next picture was painted over that one. */
 export function listStrokeLayers({ layers }: PersonalCanvasDocument, pictureId: string): RasterLayer[] {

@@ -91,6 +91,21 @@ test('what was repaired on the frame itself goes with it', async () => {
   expect(read([20, 150], [20, 180], [100, 100])).toEqual([grey, grey, dark]);
 });
 
+test('a photo is repaired where it is seen, also above earlier repairs that lie over a frame', async () => {
+  const { layFrame, stamp, read, layers, store } = await open();
+  layFrame();
+  const earlier = layers.createStrokeTargetLayer('新修复图层', store.get().document.layers.length)!;
+  const { data, ...size } = store.get().rasterEngine!.proxy;
+  store
+    .get()
+    .rasterEngine!.setRaster(earlier.id, {
+      ...size,
+      data: data.map((_, offset) => ((offset / 4) % 400 < 150 ? 255 : 0)),
+    });
+  stamp([100, 100]);
+  expect(read([100, 100])).toEqual([dark]);
+});
+
 test('a veil over the whole photo takes no repairs either, but can be selected', async () => {
   const { layPicture, stamp, read, drag, layers } = await open();
   const veil = layPicture((context) => {

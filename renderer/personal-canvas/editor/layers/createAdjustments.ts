@@ -4,6 +4,7 @@ import type {
   AdjustmentLayer,
   ImageAdjustments,
   PersonalCanvasDocument,
+  PersonalCanvasLayer,
 } from '../../engine/document/PersonalCanvasDocument.ts';
 import { effectiveCropRect } from '../../engine/geometry/cropGeometry.ts';
 import type { DocumentRenderer } from '../../engine/DocumentRenderer.ts';
@@ -12,7 +13,7 @@ import type { PersonalCanvasSelection } from '../../engine/selections/PersonalCa
 import { activeLayerOf } from '../activeLayerOf.ts';
 import type { EditorCore } from '../createEditor.ts';
 import type { EditorState } from '../EditorState.ts';
-import { findTopPictures } from '../findTopPictures.ts';
+import { findTopLayers } from '../findTopLayers.ts';
 
 /** The topmost layer that adjusts exactly this selection, or everything when there is none. */
 export function findAdjustmentLayerFor(
@@ -50,13 +51,19 @@ const shares = Array.from({ length: 25 }, (_, index) => 0.1 + index / 30);
 /** Whether pictures lie above this place in the stack, and none below it is seen. */
 function isHidden(place: number, document: PersonalCanvasDocument, engine: DocumentRenderer): boolean {
   const { layers, cropRect, width, height } = document;
-  if (!layers.slice(place).some(({ kind, visible }) => kind === 'image' && visible)) return false;
+  const below = layers.slice(0, place).filter(isPicture);
+  const above = layers.slice(place).filter(isPicture);
+  if (above.length === 0) return false;
   const shown = effectiveCropRect(cropRect, width, height);
   const points = shares.flatMap((right) =>
     shares.map((down) => ({ x: shown.x + right * shown.width, y: shown.y + down * shown.height })),
   );
-  return !findTopPictures(document, engine, points).some((index) => index >= 0 && index < place);
+  const seen = findTopLayers({ ...document, layers: [...below, ...above] }, engine, points);
+  return !seen.some((index) => index >= 0 && index < below.length);
 }
+
+const isPicture = (layer: PersonalCanvasLayer): boolean =>
+  layer.visible && (layer.kind === 'image' || (layer.kind === 'raster' && layer.role !== 'repair'));
 
 export function createAdjustments({ store, dispatch }: EditorCore) {
   /** Adjusts the selection, or the whole picture; the layer for it is made when it is first needed. */
