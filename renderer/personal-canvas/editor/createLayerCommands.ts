@@ -141,13 +141,14 @@ export function createLayerCommands(
     return [findActiveLayer(), near.at(-1)].find(isUsable) ?? createStrokeTargetLayer(undefined, place);
   }
 
-  /** Whether a press at a document point means this text or picture: not where the picture is clear. */
+  /** Whether a press at a document point means this text or picture: not where the picture is clear, or a faint shadow. */
   function isPressed(layer: TextLayer | ImageLayer, point: CanvasPoint): boolean {
     const { document, rasterEngine } = store.get();
     const tolerance = findTolerance();
     const drawn = layer.kind === 'image' ? rasterEngine?.renderLayer(document, layer) : null;
     if (!drawn) return coversPoint(layer, point, tolerance);
-    return readAlpha(drawn, document.width, point, tolerance) > 0;
+    const strongest = readAlpha(drawn, document.width, point, document.width + document.height);
+    return readAlpha(drawn, document.width, point, tolerance) > strongest / 4;
   }
 
   /** What lies under a document point, else the topmost layer that changes the picture as a whole. */

@@ -36,6 +36,8 @@ async function open(change: Partial<PersonalCanvasEditorProps> = {}) {
       layPicture((context) => {
         context.fillRect(0, 0, 400, 300);
         context.clearRect(40, 40, 320, 220);
+        context.globalAlpha = 0.2;
+        context.fillRect(40, 40, 320, 10); // its shadow
       }),
     /** Copies the dark spot to each place. */
     stamp: (...places: [number, number][]) => {
@@ -96,12 +98,10 @@ test('a photo is repaired where it is seen, also above earlier repairs that lie 
   layFrame();
   const earlier = layers.createStrokeTargetLayer('新修复图层', store.get().document.layers.length)!;
   const { data, ...size } = store.get().rasterEngine!.proxy;
-  store
-    .get()
-    .rasterEngine!.setRaster(earlier.id, {
-      ...size,
-      data: data.map((_, offset) => ((offset / 4) % 400 < 150 ? 255 : 0)),
-    });
+  store.get().rasterEngine!.setRaster(earlier.id, {
+    ...size,
+    data: data.map((_, offset) => ((offset / 4) % 400 < 150 ? 255 : 0)),
+  });
   stamp([100, 100]);
   expect(read([100, 100])).toEqual([dark]);
 });
@@ -127,15 +127,15 @@ test('a press on the photo means the photo, also for an AI edit', async () => {
   expect(layers.findActiveLayer()?.id).toBe(frame.id);
   const move = (): void =>
     drag([
-      [150, 150],
-      [180, 150],
+      [150, 60],
+      [180, 60],
     ]);
   const readPlaces = () => [photo, frame].map(({ id }) => (layers.findLayer(id) as ImageLayer).x);
   move(); // what is chosen can be taken anywhere
   expect(readPlaces()).toEqual([0, 30]);
   drag([
-    [150, 150],
-    [151, 151],
+    [150, 60],
+    [151, 61],
   ]);
   move();
   expect(readPlaces()).toEqual([30, 30]);
