@@ -1,4 +1,3 @@
-import { clamp } from '../../../shared/clamp.ts';
 import { createPersonalCanvasId } from '../engine/document/createPersonalCanvasId.ts';
 import { isOriginalLayer, updateImageLayer } from '../engine/document/layerEdits.ts';
 import { coversPoint, findOutline, offsetPerspective } from '../engine/geometry/perspective.ts';
@@ -10,6 +9,7 @@ import type {
   TextLayer,
 } from '../engine/document/PersonalCanvasDocument.ts';
 import { createRepairLayer } from '../engine/document/personalCanvasLayers.ts';
+import { findWayInside } from '../engine/geometry/rects.ts';
 import { readAlpha } from '../engine/pixels/rasterRegions.ts';
 import { activeLayerOf } from './activeLayerOf.ts';
 import type { createArtboard } from './createArtboard.ts';
@@ -82,9 +82,7 @@ export function createLayerCommands(
     const [copy] = layers;
     if (copy?.kind !== 'text' && copy?.kind !== 'image') return;
     const { document } = store.get();
-    const { x, y, width, height } = findOutline(copy);
-    const right = clamp(x + copyOffset, 0, Math.max(0, document.width - width)) - x;
-    const down = clamp(y + copyOffset, 0, Math.max(0, document.height - height)) - y;
+    const [right, down] = findWayInside(findOutline(copy), document, copyOffset);
     const place = { x: copy.x + right, y: copy.y + down };
     if (copy.kind === 'text') {
       Object.assign(copy, place);

@@ -40,6 +40,14 @@ test('copies stay inside the document, a warped one keeps its shape', async () =
   expect(listLayers().at(-1)).toMatchObject({ x: 24, y: 24, perspective: { bottomLeft: { x: 34, y: 44 } } });
 });
 
+test('a text that runs up the edge of the picture stays there while it is typed', async () => {
+  const { dispatch, textLayers } = await open();
+  const place = { x: 10, y: 290, width: 200, rotation: -90, fontSize: 20 };
+  dispatch({ type: 'layer/add', layer: createTextLayer({ ...place, height: 26 }) });
+  textLayers.updateTextLayer({ text: '新品' }, 'content');
+  expect(textLayers.findActiveTextLayer()).toMatchObject({ ...place, text: '新品' });
+});
+
 test('what was cut is gone for a paste; the original picture cannot be cut', async () => {
   const { dispatch, layers, store, listLayers, listNames } = await open();
   dispatch({ type: 'layer/add', layer: createTextLayer() });

@@ -1,5 +1,7 @@
 import { clamp } from '../../../../shared/clamp.ts';
 import { effectiveCropRect } from '../../engine/geometry/cropGeometry.ts';
+import { findOutline } from '../../engine/geometry/perspective.ts';
+import { findWayInside } from '../../engine/geometry/rects.ts';
 import { textLineHeight } from '../../engine/layers/drawTextLayer.ts';
 import type { CanvasPoint, TextLayer } from '../../engine/document/PersonalCanvasDocument.ts';
 import { createTextLayer } from '../../engine/document/personalCanvasLayers.ts';
@@ -74,19 +76,15 @@ export function createTextLayers({ store, dispatch, elements, layers }: EditorCo
     }
     const { document } = store.get();
     const updates = { ...changes };
-    const width = clamp(pickFinite(changes.width, layer.width), 1, document.width);
-    if ('width' in changes) updates.width = width;
-    if ('x' in changes || 'width' in changes) {
-      updates.x = clamp(pickFinite(changes.x, layer.x), 0, Math.max(0, document.width - width));
-    }
+    if ('width' in changes) updates.width = clamp(pickFinite(changes.width, layer.width), 1, document.width);
     if ('fontSize' in changes) updates.fontSize = clamp(pickFinite(changes.fontSize, layer.fontSize), 12, 400);
     if (keysThatChangeHeight.some((key) => key in changes)) {
       updates.height = clamp(measureTextLayerHeight({ ...layer, ...updates }), 1, document.height);
     }
-    if ('y' in changes || 'height' in updates) {
-      const { height = layer.height } = updates;
-      updates.y = clamp(pickFinite(changes.y, layer.y), 0, Math.max(0, document.height - height));
-    }
+    const place = { x: pickFinite(changes.x, layer.x), y: pickFinite(changes.y, layer.y) };
+    const [right, down] = findWayInside(findOutline({ ...layer, ...updates, ...place }), document);
+    if ('x' in changes || 'width' in changes) updates.x = place.x + right;
+    if ('y' in changes || 'height' in updates) updates.y = place.y + down;
     const { id: layerId } = layer;
     dispatch({ type: 'layer/update-text', layerId, updates, mergeKey: `text-${layerId}-${field}` });
   }

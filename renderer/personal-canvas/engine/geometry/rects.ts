@@ -1,5 +1,5 @@
 import { clamp } from '../../../../shared/clamp.ts';
-import type { CanvasRect } from '../document/PersonalCanvasDocument.ts';
+import type { CanvasRect, CanvasSize } from '../document/PersonalCanvasDocument.ts';
 
 /** The rect in whole pixels inside the image, at least `minimum` a side where the image is that large. */
 export function normalizeRect(rect: CanvasRect, width: number, height: number, minimum = 1): CanvasRect {
@@ -71,6 +71,16 @@ export function intersectRects(a: CanvasRect, b: CanvasRect): CanvasRect {
     height: Math.min(a.y + a.height, b.y + b.height) - y,
   };
 }
+
+/** How far a rect that is moved right and down has to go altogether to stay inside the image. */
+export const findWayInside = (
+  { x, y, width, height }: CanvasRect,
+  image: CanvasSize,
+  move = 0,
+): [right: number, down: number] => [
+  clamp(x + move, 0, Math.max(0, image.width - width)) - x,
+  clamp(y + move, 0, Math.max(0, image.height - height)) - y,
+];
 
 export const isEmptyRect = (rect: CanvasRect): boolean => rect.width <= 0 || rect.height <= 0;
 
