@@ -106,6 +106,7 @@ export class DocumentRenderer extends LayerRasters {
     return {
       width: proxy.width,
       height: proxy.height,
+      layers: document.layers,
       draw: (layer) =>
         layer.kind === 'raster' ? this.#readProxy(layer, document) : this.#drawOnProxy(layer, document),
       cover: (selection) => this.#coverProxy(selection, document),
@@ -176,10 +177,11 @@ export class DocumentRenderer extends LayerRasters {
     return this.renderFullResolutionRegion({ ...document, layers }, region, layer.id);
   }
 
-  #viewRegion({ width, height }: PersonalCanvasDocument, region: CanvasRect): LayerView {
+  #viewRegion({ width, height, layers }: PersonalCanvasDocument, region: CanvasRect): LayerView {
     return {
       width: region.width,
       height: region.height,
+      layers,
       draw: (layer) => {
         if (layer.kind === 'raster') {
           if (layer.role === 'original') return this.readSource(region);

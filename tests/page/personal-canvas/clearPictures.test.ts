@@ -93,6 +93,18 @@ test('what was repaired on the frame itself goes with it', async () => {
   expect(read([20, 150], [20, 180], [100, 100])).toEqual([grey, grey, dark]);
 });
 
+test('a cut-out that is moved takes along its own part of what was repaired across its edge', async () => {
+  const { layPicture, stamp, read, drag } = await open();
+  layPicture((context) => context.fillRect(50, 50, 60, 60));
+  stamp([107, 80]);
+  expect(read([104, 80], [113, 80])).toEqual([dark, dark]);
+  drag([
+    [60, 100],
+    [160, 100],
+  ]);
+  expect(read([204, 80], [213, 80], [113, 80])).toEqual([dark, grey, grey]);
+});
+
 test('a photo is repaired where it is seen, also above earlier repairs that lie over a frame', async () => {
   const { layFrame, stamp, read, layers, store } = await open();
   layFrame();
