@@ -15,24 +15,22 @@ export const presignedUpload = record<PresignedUploadReceipt>(
   { uploadToken: text },
 );
 
-/** Of the file, and those that each storage has added. No sign-in, and nothing that tells a server how to act. */
-const storageHeader = /^(content-(?!length)|cache-control$|x-(?!forwarded|http))/i;
-
 /**
- * Puts a file, typed, into the storage. The address itself is the permission, so no token goes along. A backend that was
- * taken over could name a device of the seller's own network, which speaks no HTTPS.
+ * Puts a file, typed, into the storage, with the headers that its address was signed for. The address itself is the
+ * permission, so no token goes along. A backend on the internet that was taken over could name a device of the seller's own
+ * network, which speaks no HTTPS.
  */
 export async function putPresigned(
   { fetchImpl, baseUrl }: BackendSession,
-  { uploadUrl, headers: named }: PresignedUploadReceipt,
+  { uploadUrl, headers }: PresignedUploadReceipt,
   body: Blob,
   signal?: AbortSignal,
 ): Promise<boolean> {
   const { protocol, hostname } = new URL(uploadUrl);
-  const isSafe = protocol === 'https:' || hostname === new URL(baseUrl).hostname;
+  const backend = new URL(baseUrl);
+  const isSafe = protocol === 'https:' || protocol === backend.protocol || hostname === backend.hostname;
   if (!isSafe) throw new Error('云端指定的上传地址不安全，文件没有发送。');
-  const headers = Object.fromEntries(Object.entries(named ?? {}).filter(([header]) => storageHeader.test(header)));
-  const response = await fetchImpl(uploadUrl, { method: 'PUT', headers, body, signal });
+  const response = await fetchImpl(uploadUrl, { method: 'PUT', headers: headers ?? {}, body, signal });
   const content = await readText(response).catch(() => undefined);
   // The sign-in page of a hotel's network answers everything, and stores nothing. A storage may call no content a page.
   const isPage = response.headers.get('content-type')?.startsWith('text/html') && content !== '';

@@ -85,16 +85,19 @@ test.each([
   ).toBe(isStored);
 });
 
+const signed = { 'content-type': 'image/png', authorization: 'q-sign-algorithm=sha1', 'if-none-match': '*' };
+
 test.each([
-  ['http://192.168.1.1/apply', undefined, '上传地址不安全'],
-  ['https://storage.example/file', { 'content-type': 'image/png', 'x-amz-acl': 'private' }, '云端文件上传失败'],
-])('a file goes to the place %s that the backend names with %j', async (uploadUrl, expected, failure) => {
-  const headers = { 'Content-Type': 'image/png', 'x-amz-acl': 'private', Cookie: 'a=b', 'X-Forwarded-For': '::1' };
-  standIn.control.rule({ match: { path: '/api/library/assets/uploads' }, action: { patch: { uploadUrl, headers } } });
+  ['https://backend.example', 'http://192.168.1.1/apply', undefined, '上传地址不安全'],
+  ['https://backend.example', 'https://storage.example/file', signed, '云端文件上传失败'],
+  ['http://192.168.1.2', 'http://192.168.1.3:9000/file', signed, '云端文件上传失败'],
+])('a backend at %s names %s as the place of a file: sent are %j', async (backend, uploadUrl, expected, failure) => {
+  const patch = { uploadUrl, headers: signed };
+  standIn.control.rule({ match: { path: '/api/library/assets/uploads' }, action: { patch } });
   let sent: unknown;
-  const careful = new BackendClient(standIn.dataDir, standIn.url, async (url, init) => {
-    if (url !== uploadUrl) return line.fetch(url, init);
-    sent = Object.fromEntries(new Headers(init?.headers));
+  const careful = new BackendClient(standIn.dataDir, backend, async (url, init) => {
+    if (url !== uploadUrl) return line.fetch(url.replace(backend, standIn.url), init);
+    sent = init?.headers;
     return new Response(null, { status: 403 });
   });
   careful.currentSession = client.currentSession;
