@@ -1,4 +1,4 @@
-import { readFile, stat } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { isPlainObject } from '../../../shared/isPlainObject.ts';
 import { isValidPromptIdempotencyKey } from '../../../shared/promptIdempotencyKey.ts';
@@ -54,17 +54,13 @@ export class PromptRegistry {
     this.#path = path;
   }
 
-  /**
-   * Changes the entries and stores them; nothing is written when the operation answers that nothing changed. It is told
-   * when that has last happened.
-   */
+  /** Changes the entries and stores them; nothing is written when the operation answers that nothing changed. */
   change<Result>(
-    operation: (entries: PromptIdempotencyRegistry, lastChange: number) => { result: Result; hasChanged: boolean },
+    operation: (entries: PromptIdempotencyRegistry) => { result: Result; hasChanged: boolean },
   ): Promise<Result> {
     return this.withPromptRegistryLock(async () => {
       const entries = await this.readPromptIdempotencyRegistry();
-      const lastChange = entries.size > 0 ? (await stat(this.#path)).mtimeMs : 0;
-      const { result, hasChanged } = operation(entries, lastChange);
+      const { result, hasChanged } = operation(entries);
       if (hasChanged) await this.writePromptIdempotencyRegistry(entries);
       return result;
     });

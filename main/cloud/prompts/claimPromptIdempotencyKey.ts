@@ -7,14 +7,13 @@ const isOld = (time: number): boolean => Date.now() - time > day;
 /** The entry under which a request is paid: the known one, or a new one under the proposed key. */
 export function claimPromptIdempotencyKey(
   registry: PromptIdempotencyRegistry,
-  lastChange: number,
   registryId: string,
   proposedKey: string,
   isOnItsWay: (registryId: string) => boolean,
 ): { result: { entry: PromptRegistryEntry; isNew: boolean }; hasChanged: boolean } {
   const known = registry.get(registryId);
   if (known) return { result: { entry: known, isNew: false }, hasChanged: false };
-  if (registry.size >= maximumPromptEntries) makeRoom(registry, lastChange, isOnItsWay);
+  if (registry.size >= maximumPromptEntries) makeRoom(registry, isOnItsWay);
   const isTaken = [...registry.values()].some(({ key }) => key === proposedKey);
   const entry: PromptRegistryEntry = {
     key: isTaken ? createPromptIdempotencyKey('single') : proposedKey,
@@ -25,18 +24,11 @@ export function claimPromptIdempotencyKey(
   return { result: { entry, isNew: true }, hasChanged: true };
 }
 
-/**
- * Nobody asks for a text of yesterday again that was cancelled or never answered. A completed entry holds an answer that was
- * paid for: one goes only when a registry without any other has refused everything for a day.
- */
-function makeRoom(
-  registry: PromptIdempotencyRegistry,
-  lastChange: number,
-  isOnItsWay: (registryId: string) => boolean,
-): void {
-  const idle = [...registry].filter(([id]) => !isOnItsWay(id));
-  const unanswered = idle.filter(([, { state, createdAt }]) => state === 'pending' && isOld(Date.parse(createdAt)));
-  const leaving = unanswered.length === 0 && isOld(lastChange) ? idle.slice(0, 1) : unanswered;
+/** Nobody asks for a text of yesterday again that was cancelled or never answered; an answer was paid for, and stays. */
+function makeRoom(registry: PromptIdempotencyRegistry, isOnItsWay: (registryId: string) => boolean): void {
+  const leaving = [...registry].filter(
+    ([id, { state, createdAt }]) => state === 'pending' && isOld(Date.parse(createdAt)) && !isOnItsWay(id),
+  );
   if (leaving.length === 0) {
     throw new Error(
       '本地已有 128 个结果未确认的提示词请求；为避免丢失去重标识或重复扣费，已停止创建新请求。请先恢复并确认旧请求。',

@@ -193,8 +193,8 @@ export function createPromptEndpoints(
 
   async function deliver(order: PromptOrder, signal: AbortSignal): Promise<PromptDelivery<PromptResult>> {
     const { kind, body, captured, registryId, validate } = order;
-    const { entry, isNew } = await registry.change((entries, lastChange) =>
-      claimPromptIdempotencyKey(entries, lastChange, registryId, order.proposedKey, (id) => flights.isUnderWay(id)),
+    const { entry, isNew } = await registry.change((entries) =>
+      claimPromptIdempotencyKey(entries, registryId, order.proposedKey, (id) => flights.isUnderWay(id)),
     );
     if (entry.state === 'completed') {
       if (entry.kind !== kind) throw promptRegistryIntegrityError();
