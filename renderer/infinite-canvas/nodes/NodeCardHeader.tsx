@@ -87,7 +87,10 @@ function TitleInput({ title, onCommit, onCancel }: TitleInputProps) {
       onBlur={(event) => onCommit(event.currentTarget.value)}
       onKeyDown={(event) => {
         if (event.nativeEvent.isComposing) return;
-        if (event.key === 'Enter') onCommit(event.currentTarget.value);
+        if (event.key === 'Enter') {
+          event.preventDefault(); // else it presses the button that takes the field's place
+          onCommit(event.currentTarget.value);
+        }
         if (event.key === 'Escape') onCancel();
       }}
     />

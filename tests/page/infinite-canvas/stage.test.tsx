@@ -4,6 +4,7 @@ import { page, userEvent } from 'vitest/browser';
 import { createCanvasWorkspace } from '../../../renderer/infinite-canvas/createCanvasWorkspace.ts';
 import { CanvasStage } from '../../../renderer/infinite-canvas/stage/CanvasStage.tsx';
 import { CanvasReference } from '../../../renderer/infinite-canvas/useCanvas.ts';
+import { keepFocus } from '../../../renderer/ui/keepFocus.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import { createCanvasProps } from '../../doubles/createCanvasProps.ts';
 import { createScriptedBridge } from '../../doubles/createScriptedBridge.ts';
@@ -345,6 +346,7 @@ test('nodes that are added with the keyboard lie side by side', async () => {
 });
 
 test('a name is changed by Enter and kept by Escape', async () => {
+  onTestFinished(keepFocus());
   const { store, findCard } = await openStage(notes(['旧名', 100, 100]));
   const readTitle = () => store.get().project.workflowNodes[0]?.title;
   await findCard('旧名').getByRole('button', { name: '重命名旧名' }).click();
@@ -352,7 +354,7 @@ test('a name is changed by Enter and kept by Escape', async () => {
   expect(readTitle()).toBe('旧名');
   await findCard('旧名').getByRole('button', { name: '重命名旧名' }).click();
   await userEvent.keyboard(' 新名 {Enter}');
-  await expect.element(findCard('新名')).toBeVisible();
+  await expect.element(findCard('新名').getByRole('button', { name: '重命名新名' })).toHaveFocus();
   expect(store.get().undoStack).toHaveLength(1);
 });
 
