@@ -137,7 +137,9 @@ export class CanvasWorkflowRunner {
   /** It holds for all that is added from now on. */
   async #noteAgreement(userId: string, projectId: string, agreedPoints: AgreedPoints | undefined): Promise<void> {
     if (!agreedPoints || !this.#records.isMeantToRun(userId, projectId)) return;
-    await this.#database.updateCanvasWorkflowSettings(userId, projectId, { agreedPoints });
+    const known = findStandingAgreement(this.#records.findHead(userId, projectId));
+    const all = { ...known, ...agreedPoints };
+    await this.#database.updateCanvasWorkflowSettings(userId, projectId, { agreedPoints: all });
   }
 
   #takeUp(userId: string, projectId: string, news: ReportDetails): CanvasQueueItem[] {

@@ -9,7 +9,7 @@ import { describeInfiniteNode } from '../nodes/describeInfiniteNode.ts';
 import { runStepStatusLabel } from '../nodes/statusLabels.ts';
 import { assertCanRun } from './assertCanRun.ts';
 import type { RunnerQueue } from './createRunnerQueue.ts';
-import type { OpenNodes } from './findOpenNodes.ts';
+import { keepRelated, type OpenNodes } from './findOpenNodes.ts';
 import { listOpenNodes, withoutFinished } from './listOpenNodes.ts';
 import { deriveAgreedPoints, deriveNodeCosts, exceedsConfirmation } from './nodeCosts.ts';
 import { isRunnerSwitchedOn } from './runSelection.ts';
@@ -56,19 +56,26 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, whenArrived, s
 
   /**
    * With the edits that the user has just made. What was confirmed before, and has failed, is ordered at once; for
-   * anything else the user sees the price first.
+   * anything else the user sees the price first. With a node only that is mended, and what depends on it.
    */
-  async function retryRunnerQueueItem(item: CanvasQueueItem): Promise<void> {
+  async function retryRunnerQueueItem(item: CanvasQueueItem, nodeId?: string): Promise<void> {
     const project = await saveForRun();
     if (!project) return;
     assertCanRun(project);
     // What lacks credits has stopped together, and goes on together.
     const isStopped = ({ id, status }: CanvasQueueItem): boolean => status === 'blocked' || id === item.id;
     const items = item.status === 'blocked' ? store.get().queueItems.filter(isStopped) : [item];
-    const openNodes = await listOpenNodes(bridge, project, items);
+    const allOpen = await listOpenNodes(bridge, project, items);
+    const agreedPoints = { ...deriveAgreedPoints(store.get()) };
+    const openNodes = allOpen.map((open) => {
+      if (!nodeId || item.status === 'blocked') return open;
+      const nodes = keepRelated(open.nodes, nodeId, project.workflowEdges);
+      for (const node of open.nodes) if (!nodes.includes(node)) delete agreedPoints[node.id];
+      return { ...open, nodes };
+    });
     const exceeds = items.some((known, index) => exceedsConfirmation(store.get(), known, openNodes[index]!));
-    if (!exceeds) return orderAgain(project.id, items, deriveAgreedPoints(store.get()));
-    store.set({ runConfirmation: { ...describeRun(project, items, openNodes), isRetry: true } });
+    if (!exceeds) return orderAgain(project.id, items, agreedPoints);
+    store.set({ runConfirmation: { ...describeRun(project, items, openNodes), agreedPoints, isRetry: true } });
     showCanvasMessage('请确认重新生成的内容和费用。');
   }
 

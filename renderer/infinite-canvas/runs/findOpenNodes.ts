@@ -1,9 +1,11 @@
 import { findProductWorkflow } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
 import { listKeptSteps } from '../../../shared/infiniteCanvas/listKeptSteps.ts';
+import { reachNodes } from '../../../shared/infiniteCanvas/reachNodes.ts';
 import type {
   CanvasQueueItem,
   CanvasRunStep,
   CanvasWorkflowRun,
+  WorkflowEdge,
   WorkflowGraph,
   WorkflowNode,
 } from '../../../shared/records/workflow.ts';
@@ -15,6 +17,12 @@ export interface OpenNodes {
   keptCount: number;
   /** What the last run has left unmade, as it was confirmed. */
   owed: WorkflowNode[];
+}
+
+/** Those that one builds on, or that build on it, with all that these need. */
+export function keepRelated(nodes: WorkflowNode[], nodeId: string, edges: readonly WorkflowEdge[]): WorkflowNode[] {
+  const related = reachNodes([...reachNodes([nodeId], edges, 'from')], edges, 'to');
+  return nodes.filter(({ id }) => related.has(id));
 }
 
 /** What a run of the workflow would do for a product now, after the last one. */

@@ -5,7 +5,7 @@ import type { ProductShotRequest, VideoGenerationRequest } from '../../../shared
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import type { InfiniteCanvasWorkspaceProps } from '../InfiniteCanvasWorkspaceProps.ts';
 import { listNodeModelOptions, resolveNodeImageChoice } from '../nodes/nodeModelOptions.ts';
-import { collectUpstreamImages, queueImagePathsFeedingNode, resolveUpstreamPrompt } from './nodeInputs.ts';
+import { collectUpstreamImages, listProductPhotos, resolveUpstreamPrompt } from './nodeInputs.ts';
 
 export type NodeOrder = ProductShotRequest | VideoGenerationRequest;
 
@@ -26,10 +26,11 @@ export type Catalogues = Pick<
 export function listNodeOrders({ node, nodes, edges }: OrderedNode, catalogues: Catalogues): NodeOrder[] {
   const prompt = resolveUpstreamPrompt(node.id, nodes, edges);
   const needsImage = node.kind === 'video' || nodeInputKind(node) !== 'text';
-  const images = needsImage ? collectUpstreamImages(node.id, nodes, edges) : [];
+  const products = needsImage ? listProductPhotos(node.id, nodes, edges) : [];
+  const inputs = needsImage ? collectUpstreamImages(node.id, nodes, edges) : [];
+  const images = inputs.length > 0 ? inputs : products;
   if (needsImage && !images[0]) throw new Error(`${node.title} 缺少图片输入。`);
   if (node.kind === 'video') return [nameOrder(node, createVideoOrder(node, images[0]!, prompt, catalogues))];
-  const products = needsImage ? queueImagePathsFeedingNode(node.id, nodes, edges) : [];
   const others = images.filter((path) => !products.includes(path));
   const imageSets = products.length > 1 ? products.map((product) => [product, ...others]) : [images];
   return imageSets.map((paths) => nameOrder(node, createImageOrder(node, paths, prompt, catalogues)));

@@ -13,9 +13,9 @@ import { isInfiniteCanvasGenerationNode, isModelNodeKind } from '../../../shared
 import { listNodeModelOptions, resolveNodeImageChoice } from '../nodes/nodeModelOptions.ts';
 import { deriveUnplacedNodes, deriveWorkflow } from '../unplacedNodes.ts';
 import { deriveDisplayedNodes, type DisplayedCanvasNode } from './displayedNodes.ts';
-import { findOpenNodes, type OpenNodes } from './findOpenNodes.ts';
+import { findOpenNodes, keepRelated, type OpenNodes } from './findOpenNodes.ts';
 import { isFilled, listNodeOrders } from './listNodeOrders.ts';
-import { groupEdgesByTarget, queueImagePathsFeedingNode } from './nodeInputs.ts';
+import { groupEdgesByTarget, listProductPhotos } from './nodeInputs.ts';
 import { findOrderedProduct } from './productResults.ts';
 import { deriveShownProducts } from './runSelection.ts';
 import { listTextNodeModels } from './textNodeModels.ts';
@@ -109,7 +109,7 @@ export interface NodeOrderEstimate {
   mendingPoints?: number;
 }
 
-/** What a retry of the products that are shown takes now, by the queue's item. What lacks credits goes on with all others. */
+/** What mending a node takes now, by the queue's item that it has failed for. What lacks credits goes on with all others. */
 const deriveMendingPoints = createDerivation(
   (state: CanvasState) => [
     deriveWorkflow(state),
@@ -125,7 +125,9 @@ const deriveMendingPoints = createDerivation(
         .map((item) => {
           const run = runs.find(({ id }) => id === item.activeRunId);
           const { nodes } = findOpenNodes(workflow, item, run, (run && stepsByRunId[run.id]) ?? []);
-          return [item.id, sumPoints(nodes.map(({ id }) => costs.get(id)))];
+          const sum = (nodeId: string): number =>
+            sumPoints(keepRelated(nodes, nodeId, workflow.edges).map(({ id }) => costs.get(id)));
+          return [item.id, sum];
         }),
     ),
 );
@@ -142,13 +144,9 @@ export const deriveNodeOrders = createDerivation(
     state.props.domesticImageModels,
   ],
   (nodes, edgesByTarget, costs, mendingPoints, edges, managedImageModels, managedVideoModels, domesticImageModels) => {
-    const nodesById = new Map(nodes.map((node) => [node.id, node]));
     const countProducts = (node: DisplayedCanvasNode): number => {
       if (findOrderedProduct({ node, nodes, edges })) return 1;
-      const { id } = node;
-      const inputs = edgesByTarget.get(id) ?? noEdges;
-      const sources = inputs.flatMap(({ fromNodeId }) => nodesById.get(fromNodeId) ?? []);
-      return queueImagePathsFeedingNode(id, sources, inputs).length;
+      return listProductPhotos(node.id, nodes, edges).length;
     };
     const countMissing = (node: WorkflowNode, filledOrders: readonly string[]): number =>
       listNodeOrders({ node, nodes, edges }, { managedImageModels, managedVideoModels, domesticImageModels }).filter(
@@ -162,7 +160,10 @@ export const deriveNodeOrders = createDerivation(
           const points = costs.get(id)?.estimatedPoints;
           if (source === 'run' && status === 'failed' && productId) {
             const isAlone = mendingPoints.has(productId);
-            return [id, { requestCount: 1, isRest: isAlone, points, mendingPoints: mendingPoints.get(productId) }];
+            return [
+              id,
+              { requestCount: 1, isRest: isAlone, points, mendingPoints: mendingPoints.get(productId)?.(id) },
+            ];
           }
           const isPerProduct = kind !== 'promptExtract' && kind !== 'video' && nodeInputKind(node) !== 'text';
           const productCount = (isPerProduct && countProducts(node)) || 1;

@@ -1,6 +1,7 @@
 import { deriveOnce } from '../../../shared/deriveOnce.ts';
 import { getInfiniteCanvasNodeSelectedPaths } from '../../../shared/infiniteCanvas/canvasOutputs.ts';
 import { listTickedImages } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
+import { reachNodes } from '../../../shared/infiniteCanvas/reachNodes.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import { uniqueValues } from '../../../shared/uniqueValues.ts';
 import { nodeResultMediaType } from '../nodes/nodeKinds.ts';
@@ -42,6 +43,18 @@ export function queueImagePathsFeedingNode(
   edges: readonly WorkflowEdge[],
 ): string[] {
   const queues = listImageSources(nodeId, nodes, edges).filter(({ kind }) => kind === 'imageQueue');
+  return uniqueValues(queues.flatMap(listTickedImages));
+}
+
+/** The same; what takes in nothing but a text works on the products that the text is about. */
+export function listProductPhotos(
+  nodeId: string,
+  nodes: readonly WorkflowNode[],
+  edges: readonly WorkflowEdge[],
+): string[] {
+  if (listImageSources(nodeId, nodes, edges).length > 0) return queueImagePathsFeedingNode(nodeId, nodes, edges);
+  const before = reachNodes([nodeId], edges, 'to');
+  const queues = nodes.filter(({ id, kind }) => kind === 'imageQueue' && before.has(id));
   return uniqueValues(queues.flatMap(listTickedImages));
 }
 

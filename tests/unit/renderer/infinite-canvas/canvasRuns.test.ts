@@ -1093,3 +1093,33 @@ test('a confirmation counts the photos that are still on their way', async () =>
   expect(canvas.store.get().runConfirmation).toMatchObject({ estimatedTotalPoints: 3 * price });
   await arrival;
 });
+
+test('a card behind a text works on the products that the text is about, alone as in a run of all', async () => {
+  const text = makeNode('text', 'promptExtract', { prompt: '写一句文案' });
+  draw(
+    [text, makeNode('scene', 'imageToImage', shot)],
+    [makeEdge('queue.image > text.image'), makeEdge('text.prompt > scene.prompt', 'prompt')],
+  );
+  await addPhotos('teal', 'red');
+  expect(deriveNodeOrders(canvas.store.get()).get('scene')).toMatchObject({ requestCount: 2, points: 2 * price });
+  await canvas.runs.runCanvasNode('scene');
+  expect(findNode('scene')).toMatchObject({ status: 'done' });
+  expect(await studio.readCharge()).toBe(2 * price);
+});
+
+test('mending a card leaves cards alone that have nothing to do with it', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal');
+  standIn.control.job({ next: { make: 0, status: 'failed' } });
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => listStatuses().join() === 'failed');
+  await canvas.runs.runOrStopWorkflow();
+  const { workflowNodes } = canvas.store.get().project;
+  canvas.editing.changeProject({ workflowNodes: [...workflowNodes, makeNode('loose', 'imageToImage', shot)] });
+  await vi.waitUntil(() => findNode('scene').status === 'failed');
+  expect(deriveNodeOrders(canvas.store.get()).get('scene')).toMatchObject({ mendingPoints: price });
+  await canvas.runs.runCanvasNode('scene');
+  expect(listStatuses()).toEqual(['completed']);
+  expect(await studio.readCharge()).toBe(price);
+});
