@@ -34,8 +34,8 @@ export interface CloudCanvasSnapshot {
 }
 
 const mostRuns = 100_000;
-/** Of the 64 MiB that the cloud takes of an item, the canvas itself needs some. */
-const mostRunBytes = 32 * 1024 ** 2;
+/** Those of more than a thousand products. Every change sends them all, and clouds don't take items of any size. */
+const mostRunBytes = 16 * 1024 ** 2;
 const listTables = { versions: 'canvas_project_versions', queue: 'canvas_queue_items' };
 
 export interface CanvasTakeover {

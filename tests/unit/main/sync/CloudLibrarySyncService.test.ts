@@ -568,7 +568,7 @@ test('runs for which the cloud has no room stay where they are, and change nothi
   const [studio, laptop] = [await openComputer(), await openComputer()];
   const { database, userId } = studio;
   const { id } = await database.saveCanvasProject(userId, createWorkflow([]));
-  const workflowSnapshot = { nodes: [createNode('a', { prompt: 'x'.repeat(9 * 1024 ** 2) })], edges: [], settings: {} };
+  const workflowSnapshot = { nodes: [createNode('a', { prompt: 'x'.repeat(5 * 1024 ** 2) })], edges: [], settings: {} };
   for (let day = 1; day < 6; day += 1) {
     const createdAt = `2025-01-0${day}T00:00:00.000Z`;
     await database.upsertCanvasWorkflowRun(createRun(id, `${day}`, { userId, createdAt, workflowSnapshot } as never));

@@ -109,6 +109,13 @@ export class OtherApp {
     this.#deletedCanvases.add(id);
   }
 
+  /** The places behind it move up. */
+  removePin(id: string): void {
+    this.pins.delete(id);
+    const inOrder = [...this.pins.values()].toSorted((a, b) => a.sortOrder - b.sortOrder);
+    for (const [sortOrder, pin] of inOrder.entries()) this.pins.set(pin.id, { ...pin, sortOrder });
+  }
+
   async sync(): Promise<void> {
     const candidates = new Map((await this.#listCandidates()).map((one) => [`${one.kind}:${one.localId}`, one]));
     const delivered = new Set<string>();

@@ -99,6 +99,26 @@ test('quick edits of a workflow reach another app on the account without one cop
   expect(database.getCanvasProject(userId, id)?.title).toBe('九');
 });
 
+test('a gallery that both apps sort and thin out stays one gallery', async () => {
+  const pins: string[] = [];
+  for (const title of ['a', 'b', 'c', 'd', 'e']) {
+    const imagePath = await addPicture(`${title}.png`);
+    pins.push((await database.addGalleryItem(userId, { imagePath, title })).id);
+  }
+  await exchange();
+  const [a, b, c, d, e] = pins as [string, string, string, string, string];
+  other.removePin(b);
+  await other.sync();
+  await exchange();
+  await database.reorderGalleryItems(userId, [e, a, c, d]);
+  await database.removeGalleryItem(userId, c);
+  await exchange();
+  other.removePin(a);
+  await other.sync();
+  await expectPeace();
+  expect(database.listGalleryItems(userId).map(({ title }) => title)).toEqual(['e', 'd']);
+});
+
 test('a day of work with another app on the account leaves no conflict', async () => {
   const photo = await addPicture('cup.png');
   const queue = createNode('queue', { kind: 'imageQueue', queueImagePaths: [photo] });
