@@ -186,6 +186,7 @@ export function createLayerCommands(
     duplicateLayer,
     deleteEditorLayer,
     createStrokeTargetLayer,
+    findPaintIndex,
     currentEditableRaster,
     isPressed,
     hitTestLayer,

@@ -170,6 +170,20 @@ test('the brightness of a photo is that of its sliders also under a frame', asyn
   expect(store.get().document.layers).toHaveLength(4);
 });
 
+test('a photo that has taken the place of the first one is adjusted without the frame over it', async () => {
+  const { layPicture, layFrame, adjustments, read } = await open();
+  layPicture((context) => {
+    context.fillStyle = '#b0b0b0';
+    context.fillRect(0, 0, 400, 300);
+  });
+  layFrame();
+  for (const brightness of [-10, -20]) adjustments.setAdjustmentValue('brightness', brightness);
+  const [photo, frame] = read([100, 100], [10, 10]);
+  expect(frame).toBe(red);
+  expect(photo).toBeLessThan(grey - 20);
+  expect(photo).toBeGreaterThan(grey - 60); // and not twice
+});
+
 test('the sliders change a cut-out that lies on nothing, once', async () => {
   const { dispatch, layPicture, adjustments, store, layFrame } = await open();
   dispatch({ type: 'layer/toggle', layerId: store.get().document.layers[0]!.id });

@@ -4,7 +4,6 @@ import type {
   AdjustmentLayer,
   ImageAdjustments,
   PersonalCanvasDocument,
-  PersonalCanvasLayer,
 } from '../../engine/document/PersonalCanvasDocument.ts';
 import { effectiveCropRect } from '../../engine/geometry/cropGeometry.ts';
 import type { DocumentRenderer } from '../../engine/DocumentRenderer.ts';
@@ -37,8 +36,12 @@ export function findAdjustmentTarget({ document, rasterEngine }: EditorState): A
   const active = activeLayerOf(document);
   const isFitting = active?.kind === 'adjustment' && (!selection || isSameArea(active.selection, selection));
   const target = isFitting ? active : findAdjustmentLayerFor(document, selection);
-  if (!target) return null;
-  return rasterEngine && isHidden(layers.indexOf(target), document, rasterEngine) ? null : target;
+  if (!target || !rasterEngine) return target;
+  const place = layers.indexOf(target);
+  const isSeen =
+    !layers.slice(place).some(({ kind, visible }) => kind === 'image' && visible) ||
+    listSeenPictures(document, rasterEngine).some((index) => index >= 0 && index < place);
+  return isSeen ? target : null;
 }
 
 /** The edge of a selection is often softened only once its adjustment is seen. */
@@ -48,24 +51,19 @@ const isSameArea = (a: PersonalCanvasSelection | null, b: PersonalCanvasSelectio
 /** Narrow edges beside a picture don't count. */
 const shares = Array.from({ length: 25 }, (_, index) => 0.1 + index / 30);
 
-/** Whether pictures lie above this place in the stack, and none below it is seen. */
-function isHidden(place: number, document: PersonalCanvasDocument, engine: DocumentRenderer): boolean {
-  const { layers, cropRect, width, height } = document;
-  const below = layers.slice(0, place).filter(isPicture);
-  const above = layers.slice(place).filter(isPicture);
-  if (above.length === 0) return false;
+/** The places in the stack of the pictures that are seen all over the shown part; -1 where there is none. */
+function listSeenPictures(document: PersonalCanvasDocument, engine: DocumentRenderer): number[] {
+  const { cropRect, width, height } = document;
   const shown = effectiveCropRect(cropRect, width, height);
   const points = shares.flatMap((right) =>
     shares.map((down) => ({ x: shown.x + right * shown.width, y: shown.y + down * shown.height })),
   );
-  const seen = findTopLayers({ ...document, layers: [...below, ...above] }, engine, points);
-  return !seen.some((index) => index >= 0 && index < below.length);
+  // What is painted on a picture belongs to it.
+  const layers = document.layers.map((layer) => (layer.role === 'repair' ? { ...layer, visible: false } : layer));
+  return findTopLayers({ ...document, layers }, engine, points);
 }
 
-const isPicture = (layer: PersonalCanvasLayer): boolean =>
-  layer.visible && (layer.kind === 'image' || (layer.kind === 'raster' && layer.role !== 'repair'));
-
-export function createAdjustments({ store, dispatch }: EditorCore) {
+export function createAdjustments({ store, dispatch, layers: { findPaintIndex } }: EditorCore) {
   /** Adjusts the selection, or the whole picture; the layer for it is made when it is first needed. */
   function setAdjustmentValue(key: keyof ImageAdjustments, value: number): void {
     const { id: layerId } = findAdjustmentTarget(store.get()) ?? addAdjustmentLayer();
@@ -75,11 +73,18 @@ export function createAdjustments({ store, dispatch }: EditorCore) {
   }
 
   function addAdjustmentLayer(): AdjustmentLayer {
-    const { selection, layers } = store.get().document;
+    const { selection } = store.get().document;
     const layer = createAdjustmentLayer(selection ? '局部调整' : '全局调整', selection);
-    const belowTexts = layers.findLastIndex(({ kind }) => kind !== 'text') + 1;
-    dispatch({ type: 'layer/add', layer, ...(!selection && { index: belowTexts }) });
+    dispatch({ type: 'layer/add', layer, ...(!selection && { index: findPlaceForAll() }) });
     return layer;
+  }
+
+  /** Above the picture that fills the view, but below what lies on it; without one above all but the texts. */
+  function findPlaceForAll(): number {
+    const { document, rasterEngine } = store.get();
+    const lowest = rasterEngine ? Math.min(...listSeenPictures(document, rasterEngine)) : -1;
+    if (lowest >= 0) return findPaintIndex(lowest);
+    return document.layers.findLastIndex(({ kind }) => kind !== 'text') + 1;
   }
 
   function resetAdjustments(): void {
