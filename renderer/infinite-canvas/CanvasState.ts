@@ -40,8 +40,6 @@ interface ProjectState {
   statusMessageSerial: number;
   undoStack: CanvasUndoSnapshot[];
   redoStack: CanvasUndoSnapshot[];
-  /** Counts how often the user has gone back or forth. */
-  historySteps: number;
 }
 
 export interface CanvasUndoSnapshot extends CanvasContent {
@@ -171,7 +169,6 @@ export function createCanvasState(props: InfiniteCanvasWorkspaceProps, project: 
     statusMessageSerial: 0,
     undoStack: [],
     redoStack: [],
-    historySteps: 0,
     canvasViewMode: 'workflow',
     viewport: originalViewport,
     viewInitialized: false,

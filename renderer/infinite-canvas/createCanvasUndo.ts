@@ -27,7 +27,6 @@ export function createCanvasUndo(
     store.set((state) => ({
       [from]: state[from].slice(0, -1),
       [to]: [...state[to], present],
-      historySteps: state.historySteps + 1,
       ...withSnapshot(state, snapshot),
     }));
     showCanvasMessage(''); // it told of what has just been taken back

@@ -21,7 +21,7 @@ import { createNodeRuns } from './runs/createNodeRuns.ts';
 import { createQueueNodes } from './runs/createQueueNodes.ts';
 import { createRangeRuns } from './runs/createRangeRuns.ts';
 import { createRunnerFollower } from './runs/createRunnerFollower.ts';
-import { createRunnerQueue } from './runs/createRunnerQueue.ts';
+import { createRunnerQueue, type RunnerQueue } from './runs/createRunnerQueue.ts';
 import { createWorkflowRun } from './runs/createWorkflowRun.ts';
 import { tellRunnerNews } from './runs/tellRunnerNews.ts';
 import { createCanvasSelection } from './stage/createCanvasSelection.ts';
@@ -50,9 +50,10 @@ export type CanvasCore = ReturnType<typeof createCanvasCore>;
  */
 export function createCanvasWorkspace(bridge: LensmoraApi, props: InfiniteCanvasWorkspaceProps) {
   const core = createCanvasCore(bridge, props);
-  const stage = createCanvasStage(core);
+  const queue = createRunnerQueue(core);
+  const stage = createCanvasStage(core, queue);
   const nodes = createNodeCards(core);
-  const runs = createCanvasRuns(core);
+  const runs = createCanvasRuns(core, queue);
 
   /** Brings the canvas to life, until the returned function is called. */
   function start(): () => void {
@@ -71,10 +72,10 @@ export function createCanvasWorkspace(bridge: LensmoraApi, props: InfiniteCanvas
 }
 
 /** Moves the view, the selection and the nodes with the pointer and the keyboard, and connects the nodes. */
-function createCanvasStage(core: CanvasCore) {
+function createCanvasStage(core: CanvasCore, queue: RunnerQueue) {
   const view = createCanvasView(core);
   const selection = createCanvasSelection(core, view);
-  const copies = createNodeCopies(core, selection);
+  const copies = createNodeCopies(core, selection, queue);
   return {
     ...view,
     ...selection,
@@ -88,14 +89,12 @@ function createCanvasStage(core: CanvasCore) {
 }
 
 /** Runs single nodes in the page and the whole workflow in the main process, and fills the queues that feed them. */
-function createCanvasRuns(core: CanvasCore) {
+function createCanvasRuns(core: CanvasCore, queue: RunnerQueue) {
   const cancels = createNodeCancels(core);
-  const queue = createRunnerQueue(core);
   const workflowRun = createWorkflowRun(core, queue);
   const nodeRuns = createNodeRuns(core, cancels, workflowRun);
 
-  const start = (): (() => void) =>
-    combineStops(cancels.start(), nodeRuns.start(), queue.start(), tellRunnerNews(core));
+  const start = (): (() => void) => combineStops(cancels.start(), nodeRuns.start(), tellRunnerNews(core));
 
   return {
     ...cancels,

@@ -36,13 +36,17 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
   /** Lists images in a node that the queue is about to take in; `deliver` puts the queue's copies in their place. */
   function openDelivery(nodeId: string) {
     const announced: string[] = [];
+    let photos: readonly string[] = announced;
+    const pushStep = (): void =>
+      queue.pushPhotoStep({ undo: queue.forgetPhotos, redo: queue.returnPhotos }, () => photos);
     const announce = (paths: string[]): void => {
-      editing.pushUndoSnapshot();
+      pushStep();
       announced.push(...paths);
       changeQueueNode(nodeId, (node) => addImages(node, paths));
     };
     const deliver = (staged: string[]): void => {
-      if (announced.length === 0) editing.pushUndoSnapshot();
+      photos = staged;
+      if (announced.length === 0) pushStep();
       const interim = announced.filter((path) => !staged.includes(path));
       changeQueueNode(nodeId, (node) => addImages(interim.reduce(removeImageFromQueueNode, node), staged));
     };
@@ -105,7 +109,7 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
       const { workflowNodes } = store.get().project;
       const centred = centerNodeOnPoint(point, getInfiniteNodeCardSize(node));
       const place = findVacantPlace(store.get(), node, centred);
-      editing.pushUndoSnapshot();
+      queue.pushPhotoStep({ undo: queue.forgetPhotos, redo: queue.returnPhotos }, () => staged);
       editing.changeProject({ workflowNodes: [...workflowNodes, { ...node, ...place }] });
       store.set({ selectedNodeId: node.id, selectedNodeIds: [node.id], selectedEdgeId: null });
       const message = `已从 ${staged.length} 张图片新建队列，原来源内容保持不变。`;
@@ -119,8 +123,9 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
     const node = findQueueNode(nodeId);
     if (!node || guards.refuseDuringRunTransition('修改节点')) return;
     const { queueImagePaths, selectedQueueImagePaths } = removeImageFromQueueNode(node, path);
-    editing.patchCanvasNode(nodeId, { queueImagePaths, selectedQueueImagePaths });
-    if (!store.get().project.draft && !queue.isTickedElsewhere(path, nodeId)) await queue.dropImage(path);
+    queue.pushPhotoStep({ undo: queue.returnPhotos, redo: queue.dropPhotos }, () => [path]);
+    editing.patchCanvasNode(nodeId, { queueImagePaths, selectedQueueImagePaths }, { remember: false });
+    if (!store.get().project.draft) await queue.dropPhotos([path]);
     showCanvasMessage(`已从“${node.title}”移除图片，其他图片队列不受影响。`);
   }
 
@@ -131,7 +136,11 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
     const ticked = listTickedImages(node);
     const isNowTicked = !ticked.includes(path);
     const selectedQueueImagePaths = isNowTicked ? [...ticked, path] : ticked.filter((known) => known !== path);
-    editing.pushUndoSnapshot();
+    const { forgetPhotos, returnPhotos, withdrawPhotos } = queue;
+    const step = isNowTicked
+      ? { undo: forgetPhotos, redo: returnPhotos }
+      : { undo: returnPhotos, redo: withdrawPhotos };
+    queue.pushPhotoStep(step, () => [path]);
     changeQueueNode(nodeId, (known) => ({ ...known, selectedQueueImagePaths }));
     if (!(await saving.saveInfiniteCanvas({ silent: true }))) return;
     if (isNowTicked) {
@@ -141,7 +150,7 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
     if (queue.isTickedElsewhere(path, nodeId)) {
       return showCanvasMessage('已取消当前队列的选择；该图片仍被另一个图片队列使用。');
     }
-    await queue.withdrawImage(path);
+    await queue.withdrawPhotos([path]);
     showCanvasMessage('已取消选择，这张图片不会参与下次运行。');
   }
 

@@ -123,18 +123,17 @@ export function createRunnerQueue(core: CanvasCore) {
 
   /** Also takes the image out of the nodes that list it. */
   async function removeRunnerQueueItem(item: CanvasQueueItem): Promise<void> {
-    const { projectId, id, sourcePath } = item;
-    withdrawals.noteWithdrawal(item);
-    await bridge.removeCanvasQueueItem(projectId, id);
-    editing.pushUndoSnapshot();
+    const { sourcePath } = item;
+    const { dropPhotos, returnPhotos } = withdrawals;
+    withdrawals.pushPhotoStep({ undo: returnPhotos, redo: dropPhotos }, () => [sourcePath]);
     const { workflowNodes } = store.get().project;
     editing.changeProject({
       workflowNodes: workflowNodes.map((node) =>
         node.kind === 'imageQueue' ? removeImageFromQueueNode(node, sourcePath) : node,
       ),
     });
+    await dropPhotos([sourcePath]);
     await saving.saveInfiniteCanvas({ silent: true });
-    await reload();
   }
 
   const isTickedElsewhere = (path: string, nodeId: string): boolean =>

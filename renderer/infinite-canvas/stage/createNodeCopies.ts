@@ -1,8 +1,10 @@
+import { listTickedImages } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import { removeFromGroups } from '../arrangement/removeFromGroups.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { createId } from '../../utils/createId.ts';
 import { listSelectedNodeIds } from '../listSelectedNodeIds.ts';
+import type { RunnerQueue } from '../runs/createRunnerQueue.ts';
 import type { CanvasSelection } from './createCanvasSelection.ts';
 
 interface CanvasNodeClipboard {
@@ -18,8 +20,9 @@ export type NodeCopies = ReturnType<typeof createNodeCopies>;
 
 /** Copies, pastes, moves and deletes nodes. What was copied can be pasted into another project. */
 export function createNodeCopies(
-  { store, editing, guards, localGenerations, showCanvasMessage }: CanvasCore,
+  { store, editing, guards, localGenerations, showCanvasMessage, tellFailure }: CanvasCore,
   { selectNodes, clearSelection }: CanvasSelection,
+  { pushPhotoStep, forgetPhotos, returnPhotos }: RunnerQueue,
 ) {
   let nodeClipboard: CanvasNodeClipboard = { nodes: [], edges: [], pasteCount: 0 };
 
@@ -86,7 +89,8 @@ export function createNodeCopies(
     }
     if (guards.refuseDuringRunTransition('删除节点')) return;
     const { workflowNodes, workflowEdges, workflowSettings } = project;
-    editing.pushUndoSnapshot();
+    const photos = workflowNodes.flatMap((node) => (ids.has(node.id) ? listTickedImages(node) : []));
+    pushPhotoStep({ undo: returnPhotos, redo: forgetPhotos }, () => photos);
     editing.changeProject({
       workflowNodes: workflowNodes.filter(({ id }) => !ids.has(id)),
       workflowEdges: workflowEdges.filter(({ fromNodeId, toNodeId }) => !ids.has(fromNodeId) && !ids.has(toNodeId)),
@@ -94,6 +98,7 @@ export function createNodeCopies(
     });
     clearSelection();
     showCanvasMessage(''); // it may have told of them
+    tellFailure(forgetPhotos(photos));
   }
 
   /** A key that is held down is one step back. */

@@ -164,7 +164,7 @@ export async function playCanvas(standIn: StandIn, { seed, days, log }: Play): P
     await canvas.saving.saveInfiniteCanvas({ silent: true });
     // The queue follows after a save of its own, one change after the other: this one comes last.
     await canvas.saving.saveInfiniteCanvas({ silent: true });
-    await canvas.runs.withdrawImage('');
+    await canvas.runs.withdrawPhotos([]);
     announceArrivals(before);
   };
 
