@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { withoutFields } from '../../shared/infiniteCanvas/workflowNodeFields.ts';
 import {
   type CanvasList,
   canvasLists,
@@ -8,7 +9,7 @@ import {
   type CanvasProjectTombstone,
   type KeptCanvasItems,
 } from '../../shared/records/canvas.ts';
-import type { WorkflowNode, WorkflowSettings } from '../../shared/records/workflow.ts';
+import type { WorkflowSettings } from '../../shared/records/workflow.ts';
 import {
   createDefaultWorkflowSettings,
   listColumns,
@@ -215,7 +216,11 @@ export function createCanvasProjects(store: LibraryStore) {
         height: source.height,
         background: source.background,
         nodes: source.nodes.map((node) => ({ ...(node as object), id: randomUUID() })),
-        workflowNodes: source.workflowNodes.map((node) => ({ ...withoutResults(node), id: rename(node.id)! })),
+        workflowNodes: source.workflowNodes.map((node) => ({
+          ...withoutFields(node, 'run', 'work'),
+          id: rename(node.id)!,
+          status: 'idle',
+        })),
         workflowEdges: source.workflowEdges.flatMap((edge) => {
           const [fromNodeId, toNodeId] = [rename(edge.fromNodeId), rename(edge.toNodeId)];
           return fromNodeId && toNodeId ? { ...edge, id: randomUUID(), fromNodeId, toNodeId } : [];
@@ -237,24 +242,6 @@ export function createCanvasProjects(store: LibraryStore) {
       return saveCanvasProject(userId, request, source.thumbnailPath);
     },
   };
-}
-
-/** With its last run, a node would go on: it would show what that has made, and order only what is missing. */
-function withoutResults(node: WorkflowNode): WorkflowNode {
-  const {
-    resultPath: _path,
-    resultPaths: _paths,
-    resultProducts: _products,
-    resultPoints: _points,
-    jobId: _job,
-    runId: _run,
-    runProduct: _product,
-    orderCount: _count,
-    filledOrders: _orders,
-    error: _error,
-    ...rest
-  } = node;
-  return { ...rest, status: 'idle' };
 }
 
 /** The items that a save has sent, among those that it has left where they were. */

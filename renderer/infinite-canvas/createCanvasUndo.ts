@@ -87,7 +87,7 @@ function withSnapshot(state: CanvasState, snapshot: CanvasUndoSnapshot): Partial
   };
 }
 
-const resultFields = listNodeFields('result');
+const resultFields = listNodeFields('run', 'work', 'result');
 
 /** Earlier nodes with the results that were made, and paid for, since. */
 function keepNewerResults(earlier: readonly WorkflowNode[], current: readonly WorkflowNode[]): WorkflowNode[] {

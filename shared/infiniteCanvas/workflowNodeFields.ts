@@ -5,7 +5,9 @@ import type { WorkflowNode } from '../records/workflow.ts';
  * - `setting`: what the node makes follows from it. With another one it is another run, and earlier results are outdated.
  * - `company`: outdates results too, but a queued picture is made alike whichever others lie beside it.
  * - `choice`: which of its results the node passes on.
- * - `result`: what has become of it.
+ * - `run`: its last run, by itself. A copy that knew it would go on with it, and order only what is missing.
+ * - `work`: the files that it has made, and for whom.
+ * - `result`: what else has become of it.
  * - `words`: what people tell each other with it.
  */
 const fieldKinds = {
@@ -34,17 +36,17 @@ const fieldKinds = {
   dismissedOutputIndices: 'choice',
   manualOverrides: 'choice',
   status: 'result',
-  error: 'result',
-  runId: 'result',
-  orderCount: 'result',
-  filledOrders: 'result',
-  runProduct: 'result',
-  resultProducts: 'result',
-  resultPoints: 'result',
-  resultPath: 'result',
-  resultPaths: 'result',
+  error: 'run',
+  runId: 'run',
+  orderCount: 'run',
+  filledOrders: 'run',
+  runProduct: 'work',
+  resultProducts: 'work',
+  resultPoints: 'work',
+  resultPath: 'work',
+  resultPaths: 'work',
   resultMediaType: 'result',
-  jobId: 'result',
+  jobId: 'run',
   generatedPrompt: 'result',
   id: 'other',
   kind: 'other',
@@ -61,9 +63,13 @@ const fieldKinds = {
   queueImageNames: 'other',
   repairSource: 'other',
   mediaDisplayMode: 'other',
-} satisfies Record<keyof WorkflowNode, 'setting' | 'company' | 'choice' | 'result' | 'words' | 'other'>;
+} satisfies Record<
+  keyof WorkflowNode,
+  'setting' | 'company' | 'choice' | 'run' | 'work' | 'result' | 'words' | 'other'
+>;
 
 type Field = keyof WorkflowNode;
+type FieldKind = (typeof fieldKinds)[Field];
 
 /** What is ordered where an image node says nothing. */
 export const orderDefaults = {
@@ -74,5 +80,10 @@ export const orderDefaults = {
   exportFormat: 'png',
 } as const satisfies Partial<WorkflowNode>;
 
-export const listNodeFields = (...kinds: (typeof fieldKinds)[Field][]): Field[] =>
+export const listNodeFields = (...kinds: FieldKind[]): Field[] =>
   (Object.keys(fieldKinds) as Field[]).filter((field) => kinds.includes(fieldKinds[field]));
+
+export function withoutFields(node: WorkflowNode, ...kinds: FieldKind[]): WorkflowNode {
+  const left: string[] = listNodeFields(...kinds);
+  return Object.fromEntries(Object.entries(node).filter(([field]) => !left.includes(field))) as unknown as WorkflowNode;
+}

@@ -1,4 +1,5 @@
 import { listTickedImages } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
+import { withoutFields } from '../../../shared/infiniteCanvas/workflowNodeFields.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import { removeFromGroups } from '../arrangement/removeFromGroups.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
@@ -38,15 +39,13 @@ export function createNodeCopies(
   function insertCopies({ nodes, edges }: Omit<CanvasNodeClipboard, 'pasteCount'>, offset: number): void {
     const { workflowNodes, workflowEdges } = store.get().project;
     const newIds = new Map(nodes.map(({ id }) => [id, createId()]));
-    const copies = nodes.map(
-      ({ runId: _runId, filledOrders: _orders, jobId: _jobId, error: _error, ...node }): WorkflowNode => ({
-        ...node,
-        id: newIds.get(node.id)!,
-        x: node.x + offset,
-        y: node.y + offset,
-        status: node.status === 'running' ? 'ready' : node.status,
-      }),
-    );
+    const copies = nodes.map((node): WorkflowNode => ({
+      ...withoutFields(node, 'run'),
+      id: newIds.get(node.id)!,
+      x: node.x + offset,
+      y: node.y + offset,
+      status: node.status === 'running' ? 'ready' : node.status,
+    }));
     const edgeCopies = edges.map((edge) => ({
       ...edge,
       id: createId(),
