@@ -25,7 +25,7 @@ import { OpenOrders } from './OpenOrders.ts';
 import { ProjectLoop } from './ProjectLoop.ts';
 import { findStandingAgreement, QueueIntake } from './QueueIntake.ts';
 import { reopenQueueItems } from './reopenQueueItems.ts';
-import type { RunnerLibrary } from './RunnerLibrary.ts';
+import { type BasicLibrary, completeLibrary, type RunnerLibrary } from './RunnerLibrary.ts';
 import { type ReportDetails, RunnerRecords } from './RunnerRecords.ts';
 import { RunnerStops } from './RunnerStops.ts';
 import { WatchFolders } from './WatchFolders.ts';
@@ -88,7 +88,8 @@ export class CanvasWorkflowRunner {
   /** What the last resumption of each user has seen: the library's changes so far, and the workflows not at rest. */
   readonly #resumed = new Map<string, { count: number; busyIds: string[] }>();
 
-  constructor(dependencies: CanvasRunnerDependencies, clock = systemClock) {
+  constructor(given: Omit<CanvasRunnerDependencies, 'database'> & { database: BasicLibrary }, clock = systemClock) {
+    const dependencies = { ...given, database: completeLibrary(given.database) };
     this.#dependencies = dependencies;
     this.#delay = clock.delay;
     this.#database = dependencies.database;
@@ -115,10 +116,10 @@ export class CanvasWorkflowRunner {
 
   async listQueue(userId: string, projectId: string): Promise<CanvasQueueItem[]> {
     this.#records.requireProject(userId, projectId);
-    const agreed = this.#database.listAgreedPoints?.(userId, projectId);
+    const agreed = this.#database.listAgreedPoints(userId, projectId);
     return this.#database
       .listCanvasQueue(userId, projectId)
-      .map((item) => (agreed?.has(item.id) ? { ...item, agreedPoints: agreed.get(item.id) } : item));
+      .map((item) => (agreed.has(item.id) ? { ...item, agreedPoints: agreed.get(item.id) } : item));
   }
 
   async enqueueFiles(
@@ -179,7 +180,7 @@ export class CanvasWorkflowRunner {
       !this.#database.findCanvasQueueItemByHash(userId, projectId, removed.contentHash)
     ) {
       const storing = this.#database.upsertCanvasQueueItem(removed);
-      this.#database.writeAgreedPoints?.([itemId], agreedPoints);
+      this.#database.writeAgreedPoints([itemId], agreedPoints);
       await storing;
     }
     this.#records.emitState(userId, projectId);
@@ -248,8 +249,8 @@ export class CanvasWorkflowRunner {
     if (!workflowNodes.some(({ kind }) => isInfiniteCanvasGenerationNode(kind))) {
       throw new Error('请至少添加一个图片生成节点后再开始。');
     }
-    this.#database.writeAgreedPoints?.(this.#listWaiting(userId, projectId), itemIds && {});
-    if (itemIds) this.#database.writeAgreedPoints?.(itemIds, agreedPoints);
+    this.#database.writeAgreedPoints(this.#listWaiting(userId, projectId), itemIds && {});
+    if (itemIds) this.#database.writeAgreedPoints(itemIds, agreedPoints);
     await this.#database.updateCanvasWorkflowSettings(userId, projectId, {
       runnerIntent: 'running',
       agreedPoints,
@@ -267,7 +268,7 @@ export class CanvasWorkflowRunner {
 
   async pause(userId: string, projectId: string): Promise<CanvasRunnerState> {
     this.#records.requireProject(userId, projectId);
-    this.#database.writeAgreedPoints?.(this.#listWaiting(userId, projectId), undefined);
+    this.#database.writeAgreedPoints(this.#listWaiting(userId, projectId), undefined);
     await storeStop(this.#database.updateCanvasWorkflowSettings(userId, projectId, { runnerIntent: 'paused' }));
     // Without a line an item waits, although the cloud is at work on it.
     const isAtWork = (item: CanvasQueueItem): boolean =>
@@ -319,7 +320,7 @@ export class CanvasWorkflowRunner {
   async #dropHalfSentence(userId: string, projectId: string): Promise<void> {
     const awaitsText = findTypedNeed(this.#database, this.#records, userId, projectId);
     const waiting = this.#records.listWanted(userId, projectId).filter(awaitsText);
-    this.#database.writeAgreedPoints?.(
+    this.#database.writeAgreedPoints(
       waiting.map(({ id }) => id),
       {},
     );

@@ -70,13 +70,11 @@ export class ItemExecution {
   async #renewRefusedSteps({ userId, activeRunId = '' }: CanvasQueueItem): Promise<void> {
     const { database } = this.#dependencies.runner;
     const steps = database.listCanvasRunSteps(activeRunId).filter(({ status }) => status === 'running');
-    const jobs = database.listJobsByIdempotencyKeys?.(
+    const jobs = database.listJobsByIdempotencyKeys(
       userId,
       steps.map(({ idempotencyKey }) => idempotencyKey),
     );
-    const refused = new Set(
-      jobs?.flatMap(({ status, request }) => (status === 'failed' ? request.idempotencyKey : [])),
-    );
+    const refused = new Set(jobs.flatMap(({ status, request }) => (status === 'failed' ? request.idempotencyKey : [])));
     const renewed = steps.filter(({ idempotencyKey }) => refused.has(idempotencyKey)).map(retryStep);
     await Promise.all(renewed.map((step) => database.upsertCanvasRunStep(step)));
   }
@@ -94,7 +92,7 @@ export class ItemExecution {
   async #run(): Promise<void> {
     const { userId, projectId } = this.#queued;
     const { runner, records, stops, openOrders } = this.#dependencies;
-    const agreedPoints = runner.database.listAgreedPoints?.(userId, projectId).get(this.#queued.id);
+    const agreedPoints = runner.database.listAgreedPoints(userId, projectId).get(this.#queued.id);
     const run = await this.#openRun(agreedPoints);
     const item = await records.storeItem({
       ...this.#queued,

@@ -177,7 +177,7 @@ export class NodeExecution {
   /** Only for a new order: what the cloud may have taken on goes on as it was placed. */
   #assertPrice(choices: Partial<WorkflowNode>, catalogues: Omit<NodeCostInput, 'node'>): void {
     const { dependencies, userId, agreedPoints } = this.#context;
-    if (dependencies.database.listJobsByIdempotencyKeys?.(userId, [this.step.idempotencyKey]).length) return;
+    if (dependencies.database.listJobsByIdempotencyKeys(userId, [this.step.idempotencyKey]).length) return;
     const order = { ...this.#node, ...choices };
     assertAgreedPrice(agreedPoints?.[this.#node.id] ?? undefined, estimateOrderCost(this.#node, order, catalogues));
   }

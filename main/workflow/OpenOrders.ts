@@ -41,10 +41,7 @@ export class OpenOrders {
     const { database } = this.#runner;
     const run = activeRunId ? database.getCanvasWorkflowRun(userId, activeRunId) : null;
     if (!run) return [];
-    const jobs = [
-      ...(database.listPendingImageJobs?.(userId) ?? []),
-      ...(database.listPendingVideoJobs?.(userId) ?? []),
-    ];
+    const jobs = [...database.listPendingImageJobs(userId), ...database.listPendingVideoJobs(userId)];
     return database.listCanvasRunSteps(run.id).flatMap(({ nodeId, status, idempotencyKey, remoteJobId }) => {
       const job = jobs.find(({ request }) => request.idempotencyKey === idempotencyKey);
       const isOpen = status === 'running' || status === 'canceled';

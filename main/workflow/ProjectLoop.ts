@@ -83,7 +83,7 @@ export class ProjectLoop {
     if (this.#mayRun()) records.emitState(this.#userId, this.#projectId);
     const isWritable = async (): Promise<boolean> => {
       try {
-        await runner.database.persist?.();
+        await runner.database.persist();
         return true;
       } catch {
         return false;

@@ -61,7 +61,7 @@ export class QueueIntake {
         updatedAt: createdAt,
       };
       additions.push(database.upsertCanvasQueueItem(item));
-      database.writeAgreedPoints?.([item.id], findStandingAgreement(project));
+      database.writeAgreedPoints([item.id], findStandingAgreement(project));
     }
     await Promise.all(additions);
     return additions.length;
@@ -71,7 +71,7 @@ export class QueueIntake {
   async addFolder(userId: string, projectId: string, paths: string[]): Promise<number> {
     // What the user has taken out of the queue after its works were made is not made, and paid, once more.
     const isNew = ({ sourcePath }: StagedQueueImage): boolean =>
-      !this.#dependencies.database.hasJobFrom?.(userId, sourcePath);
+      !this.#dependencies.database.hasJobFrom(userId, sourcePath);
     return this.addFiles(userId, projectId, await this.#listUnqueued(userId, projectId, paths), 'watch-folder', isNew);
   }
 

@@ -36,9 +36,7 @@ export class RunnerRecords {
 
   /** Without its graph, where the library can leave that out. */
   findHead(userId: string, projectId: string): CanvasProject | null {
-    return (
-      this.#database.getCanvasProjectHead?.(userId, projectId) ?? this.#database.getCanvasProject(userId, projectId)
-    );
+    return this.#database.getCanvasProjectHead(userId, projectId);
   }
 
   hasProject(userId: string, projectId: string): boolean {
@@ -62,10 +60,10 @@ export class RunnerRecords {
 
   /** Made is what was agreed to on this computer. Where nobody was asked, the workflow's switch decides. */
   #readWishes(userId: string, projectId: string): (itemId: string) => boolean {
-    const agreed = this.#database.listAgreedPoints?.(userId, projectId);
+    const agreed = this.#database.listAgreedPoints(userId, projectId);
     const isMeantToRun = this.isMeantToRun(userId, projectId);
     return (itemId) => {
-      const points = agreed?.get(itemId);
+      const points = agreed.get(itemId);
       return points ? Object.keys(points).length > 0 : isMeantToRun;
     };
   }

@@ -47,7 +47,7 @@ export async function reopenQueueItems(
   }
   const project = records.requireProject(userId, projectId);
   const writes: Promise<unknown>[] = [recovery];
-  database.writeAgreedPoints?.(resting, agreedPoints);
+  database.writeAgreedPoints(resting, agreedPoints);
   const reopened = items.map((item, index) => {
     const next = { ...item, status: 'pending' as const, attempt: item.attempt + 1, error: undefined };
     const run = runs[index];

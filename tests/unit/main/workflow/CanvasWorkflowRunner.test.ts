@@ -6,6 +6,7 @@ import { AppDatabase } from '../../../../main/library/AppDatabase.ts';
 import { AccountService } from '../../../../main/account/AccountService.ts';
 import { CloudLibrarySyncService } from '../../../../main/sync/CloudLibrarySyncService.ts';
 import { GenerationGates } from '../../../../main/generation/GenerationGates.ts';
+import { CanvasWorkflowRunner } from '../../../../main/workflow/CanvasWorkflowRunner.ts';
 import { createCanvasWorkflowRunner } from '../../../../main/workflow/createCanvasWorkflowRunner.ts';
 import type {
   CanvasRunnerProgress,
@@ -593,4 +594,49 @@ test('a workflow without a picture to make does not start', async () => {
   const { id } = await studio.database.saveCanvasProject(userId, createWorkflow([createNode('a', { kind: 'note' })]));
   await expect(runner.start(userId, id)).rejects.toThrow('请至少添加一个图片生成节点后再开始。');
   await expect(runner.start(userId, 'gone')).rejects.toThrow('找不到无限画布项目。');
+});
+
+test('a library that holds nothing but the records of workflows is enough', async () => {
+  const { userId, projectId, read, waitFor } = await openWorkflow();
+  const { database, client, canvasAssets, gates } = studio;
+  const ofProjects = ['getCanvasProject', 'listCanvasProjects', 'updateCanvasWorkflowSettings'] as const;
+  const ofQueues = [
+    'listCanvasQueue',
+    'getCanvasQueueItem',
+    'findCanvasQueueItemByHash',
+    'getNextCanvasQueueSortOrder',
+    'upsertCanvasQueueItem',
+  ] as const;
+  const ofRuns = [
+    'getCanvasWorkflowRun',
+    'upsertCanvasWorkflowRun',
+    'listCanvasRunSteps',
+    'upsertCanvasRunStep',
+    'transitionCanvasRunSteps',
+    'recoverInterruptedCanvasWork',
+    'hasUnsettledJobForIdempotencyKeys',
+  ] as const;
+  const methods = [...ofProjects, ...ofQueues, ...ofRuns].map((name) => [name, database[name].bind(database)] as const);
+  const runner = new CanvasWorkflowRunner({
+    database: Object.fromEntries(methods) as unknown as AppDatabase,
+    canvasAssetService: canvasAssets,
+    getManagedImageModels: () => client.listManagedImageModels(),
+    generateProductShots: (request, id, onRemoteJobId) =>
+      gates.executeProductShotRequest(request, id, undefined, onRemoteJobId),
+    generateVideo: () => Promise.reject(new Error('no videos')),
+    cancelImageGeneration: async () => undefined,
+    cancelVideoGeneration: async () => undefined,
+    generatePrompt: () => Promise.reject(new Error('no texts')),
+    onProgress: ignore,
+  });
+  await runner.enqueueFiles(userId, projectId, photos);
+  await runner.pause(userId, projectId);
+  await runner.resumeForUser(userId);
+  expect(read().items).toEqual(['pending', 'pending', 'pending']);
+  await runner.start(userId, projectId);
+  await waitFor(areAll('completed'));
+  await runner.retryQueueItem(userId, projectId, read().queue[0]!.id);
+  await vi.waitUntil(() => !runner.hasActiveWork());
+  expect(read().items).toEqual(['completed', 'completed', 'completed']);
+  expect(await studio.readCharge()).toBe(2 * (photos.length + 1) * price);
 });
