@@ -14,13 +14,14 @@ const account = { username: 'seller', password: 'long enough' };
 let standIn: StandIn;
 let folder: string;
 let userId: string;
+let backendClient: BackendClient;
 let database: AppDatabase;
 let service: CloudLibrarySyncService;
 let other: OtherApp;
 beforeEach(async () => {
   standIn = await startStandIn();
   folder = await mkdtemp(join(tmpdir(), 'tovira-other-'));
-  const backendClient = new BackendClient(folder, standIn.url);
+  backendClient = new BackendClient(folder, standIn.url);
   ({ userId } = await backendClient.signUp(account));
   database = new AppDatabase(folder);
   await database.init();
@@ -173,6 +174,9 @@ test('a day of work with another app on the account leaves no conflict', async (
   await other.sync();
   await database.deleteCanvasProject(userId, theirs);
   await expectPeace();
+  const { items } = await backendClient.listCloudLibraryChanges();
+  const { payload } = items.find((item) => item.id === id)!;
+  expect(Object.keys(payload as object).toSorted()).toEqual(['project', 'queue', 'runs', 'schemaVersion', 'steps']);
   expect(database.listCanvasProjects(userId)).toMatchObject([{ id, title: '秋' }]);
   expect([database.listJobs(userId), database.listGalleryItems(userId)]).toEqual([[], []]);
   expect(other.canvases.get(id)!.project.workflowNodes[0]!.queueImagePaths).toHaveLength(2);
