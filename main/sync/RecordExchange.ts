@@ -1,3 +1,4 @@
+import { ObstacleError } from '../../shared/obstacles.ts';
 import type { CloudSyncEntity, CloudSyncKind } from '../../shared/records/library.ts';
 import type { CloudLibraryItem } from '../cloud/cloudLibraryRecords.ts';
 import type { RecordState } from './recordParts.ts';
@@ -95,13 +96,20 @@ export class RecordExchange {
 
   /** Into the cloud's recycle bin, or out of it. */
   async #moveItem(link: CloudSyncEntity, isDeleted: boolean): Promise<CloudLibraryItem> {
-    const { cloud } = this.#library;
+    const { cloud, userId, records } = this.#library;
     const { kind, localId, cloudItemId } = link;
     const parts = this.#library.findAgreedParts(link);
     if (parts) await this.#library.noteSentState(kind, localId, { parts, isDeleted });
-    return isDeleted
-      ? cloud.trashCloudLibraryItem(cloudItemId, kind)
-      : cloud.restoreCloudLibraryItem(cloudItemId, kind);
+    try {
+      return await (isDeleted
+        ? cloud.trashCloudLibraryItem(cloudItemId, kind)
+        : cloud.restoreCloudLibraryItem(cloudItemId, kind));
+    } catch (error) {
+      // A cloud that has got its backup back may not know the item. The next run begins anew with the record.
+      const isRefused = error instanceof ObstacleError && !error.obstacle;
+      if (isRefused) await records.deleteCloudSyncEntity(userId, kind, localId);
+      throw error;
+    }
   }
 
   /** False when somebody else was faster: then the two versions have been brought together here. */

@@ -147,7 +147,7 @@ export class SyncedLibrary {
       await this.storeEntity({ ...link, contentHash: own.contentHash }, own.parts);
   }
 
-  /** Of links from before states were kept, the state is known as long as one of the sides still has it. */
+  /** Where another app has left only the hash, the state is known as long as one of the sides still has it. */
   findAgreedParts(link: CloudSyncEntity, own?: PreparedCandidate, payload?: unknown): RecordParts | undefined {
     const agreed = this.records.getAgreedParts(this.userId, link.kind, link.localId);
     if (agreed) return agreed as RecordParts;

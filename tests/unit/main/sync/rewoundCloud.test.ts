@@ -38,6 +38,8 @@ async function openComputer() {
       const now = new Date().toISOString();
       await database.upsertJob(createImageJob(id, { userId, createdAt: now, updatedAt: now }));
     },
+    trashWork: (id: string) => database.trashJob(id, userId),
+    deleteCanvas: (id: string) => database.deleteCanvasProject(userId, id),
     listWorks: () => database.listJobs(userId).map(({ id }) => id),
     async makeCanvas() {
       return (await database.saveCanvasProject(userId, createWorkflow([]))).id;
@@ -59,7 +61,8 @@ test('beside a cloud with the database of yesterday nothing is lost, and new wor
   const edited = await studio.makeCanvas();
   await studio.sync();
   await backend.backUp();
-  await studio.makeWork('cup');
+  for (const id of ['cup', 'hat']) await studio.makeWork(id);
+  const unwanted = await studio.makeCanvas();
   await studio.rename(edited, '春');
   await laptop.sync();
   await backend.restore(async () => {
@@ -67,9 +70,11 @@ test('beside a cloud with the database of yesterday nothing is lost, and new wor
   });
   for (const computer of [studio, laptop]) await computer.sync();
 
+  await studio.trashWork('hat');
+  await studio.deleteCanvas(unwanted);
   await laptop.makeWork('lamp');
   await laptop.rename(edited, '秋');
-  await studio.look(edited);
+  await expect(studio.look(edited)).rejects.toThrow('不存在'); // what the cloud has forgotten can't be deleted there
   for (const computer of [laptop, studio, laptop]) await computer.sync();
   for (const computer of [studio, laptop]) {
     expect(computer.listWorks().toSorted()).toEqual(['cup', 'lamp']);
