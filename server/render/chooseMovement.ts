@@ -66,10 +66,11 @@ const ofWords = (
   [
     ['特写|细节|微距', closeUp],
     ['推进|推近|往?前推|拉近|靠近|放大|push in|zoom in', approach],
-    ['环绕|横移|平移|从左|从右|向左|向右', walkAround],
+    ['环绕|围绕|绕着|横移|平移|从左|从右|向左|向右', walkAround],
     ['旋转|转动|转一?圈|rotat|spin', turn],
     ['拉远|后退|缩小', leanIn(0.25)],
     ['固定镜头|镜头(?:固定|不动|静止)|一闪一闪|高光|流光', ofTemplate['stable-showcase']!],
+    ['动起来|随便|展示|节奏', drift],
   ] as const
 ).map(([names, move]) => ({ names: new RegExp(`(?<![不别勿][^，。；\\s]{0,4})(?:${names})`, 'i'), move }));
 

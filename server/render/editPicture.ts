@@ -68,7 +68,8 @@ const unmarked = '请先用“框选注释”圈出要去掉的地方，当前�
 
 const asksToRemove = /[去删抹擦清消]掉|[去删移]除|拿掉|擦|[Pp]掉|remove|erase|delete/;
 const asksForBackground = /(?:换|改|重做)[^，。；\n不]{0,12}背景|背景[^，。；\n不]{0,6}[换改]/;
-const asksForMore = /精修|修图|美化|优化|提升|(?<!不)(?:清晰|好看|高级)|质感|瑕疵|锐/;
+const asksForMore =
+  /精修|修图|美化|优化|提升|(?<!不)(?:清晰|好看|高级)|质感|瑕疵|锐|对比度|曝光|白平衡|校[正准]|太灰|鲜艳/;
 
 /** Does what is certainly asked. Nobody pays for the picture that they already have. */
 async function applyEdit({ prompt, transparent, seed }: ImageRequest, picture: Raster, free?: Raster): Promise<Sharp> {
@@ -85,7 +86,7 @@ async function applyEdit({ prompt, transparent, seed }: ImageRequest, picture: R
   if (colour) return fromRaster(await recolour(picture, colour, await findProduct(picture, free, paint?.part)));
   if (light || /布光|光线|曝光、反射/.test(kind)) return castLight(picture, light ?? {});
   if (kind.includes('只替换') || !asksForMore.test(text)) throw new Refusal(unableToEdit);
-  return retouch(picture);
+  return retouch(picture, free);
 }
 
 /**
@@ -151,4 +152,8 @@ async function replaceBackground(picture: Raster, wishes: Wishes, seed: string):
   return composeAround(shot, cutOut.place);
 }
 
-const retouch = (picture: Raster): Sharp => fromRaster(picture).median(3).sharpen({ sigma: 1 });
+/** Only a whole picture gets other levels: a part of it would stand out. */
+function retouch(picture: Raster, free?: Raster): Sharp {
+  const clean = fromRaster(picture).median(3).sharpen({ sigma: 1 });
+  return free ? clean : clean.normalise({ lower: 0.5, upper: 99.5 }).modulate({ saturation: 1.06 });
+}

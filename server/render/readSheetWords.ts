@@ -1,4 +1,4 @@
-import { isHeadline } from '../understanding/isFact.ts';
+import { isHeadline } from '../understanding/readFact.ts';
 import type { Measure } from '../understanding/readMeasures.ts';
 import type { Corner, Wishes } from '../understanding/Wishes.ts';
 

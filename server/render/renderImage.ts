@@ -51,7 +51,7 @@ async function photograph(request: ImageRequest): Promise<Sharp> {
   const demand = template?.demand?.(size);
   if (demand) throw new Refusal(`${demand}，本次不会扣费。`);
 
-  const { light, place, ground, paint, keepsBackground } = wishes;
+  const { light, place, ground, tint, paint, keepsBackground } = wishes;
   if (photo && keepsBackground && !transparent) {
     if (paint) throw new Refusal('当前模型换商品颜色时无法保留原来的背景，请改用 AI 修图，本次不会扣费。');
     const isTitled = template && !words.isWordless;
@@ -62,7 +62,8 @@ async function photograph(request: ImageRequest): Promise<Sharp> {
   const cutOut = await prepareProduct(request, Math.max(1400, size.width, size.height));
   if (!cutOut) {
     // who asks for nothing that needs the product alone gets a better photo
-    const isFree = !transparent && !template && !paint && !place && !ground && (!presetId || presetId === 'custom');
+    const isFree =
+      !transparent && !template && !paint && !place && !ground && !tint && (!presetId || presetId === 'custom');
     if (isFree) return betterPhoto(photo!, size, variant, light);
     throw new Refusal(`${unclearProduct}。`);
   }
@@ -75,7 +76,7 @@ async function photograph(request: ImageRequest): Promise<Sharp> {
     scene: chooseScene(wishes, presetId, variant),
     size,
     hue: (light?.tone && toneHues[light.tone]) ?? moodHue ?? ownHue + (random() - 0.5) * 50,
-    ground,
+    ground: ground ?? tint,
     light,
     random,
     variant,

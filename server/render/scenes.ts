@@ -48,13 +48,17 @@ const anyScene: SceneName[] = ['podium', 'wood', 'studio', 'garden'];
 const colourful: SceneName[] = ['podium', 'studio'];
 
 /** The set that the user names, else one that suits the template: the next for each picture. */
-export function chooseScene({ place, ground, light, home }: Wishes, presetId: string | undefined, variant: number) {
+export function chooseScene(
+  { place, ground, tint, light, home }: Wishes,
+  presetId: string | undefined,
+  variant: number,
+) {
   if (presetId === 'white-main') return 'white';
   // neon stands before black only
   const isBright = place === 'night' && ground && ground.lightness > 0.3;
   if (place && !isBright) return place;
   // cool light makes no wooden table cool
-  if (ground || light?.tone === 'cool') return inTurn(colourful, variant);
+  if (ground || tint || light?.tone === 'cool') return inTurn(colourful, variant);
   const isFree = !presetId || ['scene', 'custom', 'promotion-poster'].includes(presetId);
   return (isFree && home) || inTurn(scenesOfTemplate[presetId ?? ''] ?? anyScene, variant);
 }

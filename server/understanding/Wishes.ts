@@ -12,6 +12,8 @@ export interface Wishes {
   /** Where things that are mentioned belong. */
   home?: SceneName;
   ground?: Colour;
+  /** Of a picture in which the background takes on any colour. */
+  tint?: Colour;
   light?: Light;
   frame?: Frame;
   /** The product is to take on a colour, or only a part of it. */

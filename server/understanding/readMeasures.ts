@@ -1,17 +1,17 @@
 export interface Measure {
   /** With the part that is measured, unless that is the whole product: 高, 灯罩直径. */
   name: string;
-  /** With its unit. */
+  /** With its unit, if the user gives one. */
   value: string;
 }
 
 const length = '(?:厘米|公分|毫米|英寸|cm|mm|米|m)(?![a-z])';
 const weight = '(?:毫升|千克|公斤|ml|kg|升|克|斤|L|g)(?![a-z])';
 const number = String.raw`(\d+(?:\.\d+)?) ?`;
-const part = '(?:灯[罩座]|杯[口底]|瓶[口底]|[表肩]带|电?线|绳|鞋跟|桌面|开口)?';
+const part = '(?:[衣袖裤裙肩]|灯[罩座]|杯[口底]|瓶[口底]|[表肩]带|电?线|绳|鞋跟|桌面|开口)?';
 const are = '[度大约为是有:： ]*';
 const byName = new RegExp(
-  `(${part}(?:[高长宽深厚]|[直口底内外]径))${are}${number}(${length})?|((?:净?容|净?重|净含)量|[净毛]?重)${are}${number}(${weight})`,
+  `(${part}(?:[高长宽深厚]|[直口底内外]径)|[胸腰臀]围)${are}${number}(?:(${length})|(?=[长宽高厚深\\s，。；、]|$))|((?:净?容|净?重|净含)量|[净毛]?重)${are}${number}(${weight})`,
   'giu',
 );
 const times = `(?:${length})? ?[×xX*] ?`;
@@ -28,8 +28,8 @@ export function readMeasures(wishes: string): Measure[] {
     }));
   const told = Array.from(text.matchAll(byName));
   const common = told.find(([, , , unit]) => unit)?.[3]; // 长30宽12高22cm
-  return told.flatMap(([, side, size, unit = common, amount, much, own]) => {
+  return told.map(([, side, size, unit = common, amount, much, own]) => {
     if (amount) return { name: amount, value: `${much} ${own}` };
-    return unit ? { name: side!, value: `${size} ${unit}` } : [];
+    return { name: side!, value: unit ? `${size} ${unit}` : size! };
   });
 }

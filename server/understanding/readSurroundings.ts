@@ -5,7 +5,7 @@ import { type Colour, readShortColour } from './readColour.ts';
 const places: [scene: SceneName, names: string][] = [
   ['white', '白底图?|抠图|去背景'],
   ['night', '霓虹灯?|科技感?|炫酷|酷炫|赛博朋克|夜店|酒吧|夜景'],
-  ['festive', '节日|新年|春节|圣诞节?|喜庆|元旦|过年|年会|年货节|双十[一二]|双1[12]|大促|促销|开业|礼[物盒]'],
+  ['festive', '节日|新年|春节|中秋|国庆|圣诞节?|喜庆|元旦|过年|年会|年货节|双十[一二]|双1[12]|大促|促销|开业|礼[物盒]'],
   ['beach', '海边|海滩|海面|海岛|大海|沙滩|蓝天(?:白云)?'],
   [
     'garden',
@@ -32,9 +32,11 @@ export const isAt = (phrase: string, names: string): boolean =>
 /** The set on which the product is to stand. */
 export function readPlace(phrase: string): SceneName | undefined {
   const [named] = places.find(([, names]) => isAt(phrase, names)) ?? [];
-  const isCleared = /(?:去掉|删掉?|去除|清掉?|抠掉|移除).*背景|背景.*(?:[去删清抠]掉|去除|移除)/.test(phrase);
-  return named ?? (isCleared || isWhite(findGround(phrase)) ? 'white' : undefined);
+  return named ?? (cleared.test(phrase) || isWhite(findGround(phrase)) ? 'white' : undefined);
 }
+
+const cleared =
+  /(?:[去删清抠]掉|去除|移除)背景|背景(?![里中上后])[^，]{0,8}(?:[去删清抠]掉|去除|移除)|^(?:不要|无|透明)背景$/;
 
 /** Where things belong that are only mentioned. */
 export const findHome = (phrase: string): SceneName | undefined =>
@@ -49,13 +51,16 @@ export function readGround(phrase: string): Colour | undefined {
 const isWhite = (colour?: Colour): boolean => colour?.saturation === 0 && colour.lightness === 0.9;
 
 const hue = '\\S{0,3}?(?:色|[红橙黄绿蓝紫粉黑白灰]|黑金)';
-const tone = '(?:[色]?[系调]|为主|渐变|纯色|[都就][行好]|可以|[的吧了])*';
-const onlyColour = new RegExp(`^(?:整体|就|还是|要|用|偏|主色|颜色|色调|.{1,4}的)*${hue}${tone}$`);
+const tone = '(?:色?[系调]|为主|渐变|纯色|[都就][行好]|可以|[的吧了])*';
 
 function findGround(phrase: string): Colour | undefined {
   const [, before = '', after = ''] = new RegExp(`^(.*?)${backdrop}色?(.*)$`).exec(phrase) ?? [];
   const beside = new RegExp(`${hue}${tone}$`).exec(before.slice(-6))?.[0] ?? '';
-  return (
-    readShortColour(after) ?? readShortColour(beside) ?? (onlyColour.test(phrase) ? readShortColour(phrase) : undefined)
-  );
+  return readShortColour(after) ?? readShortColour(beside);
 }
+
+/** A colour alone is that of the whole picture, unless it is a complaint: 太灰了, 颜色偏黄. */
+const onlyColour = new RegExp(`^(?!.*(?:太|偏.$))(?:整体|就|还?是|要|用|偏|.{1,4}的)*${hue}${tone}$`);
+
+export const readTint = (phrase: string): Colour | undefined =>
+  onlyColour.test(phrase) ? readShortColour(phrase) : undefined;

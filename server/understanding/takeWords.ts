@@ -5,14 +5,22 @@ const quoted = /([^，。；！\s“”"「」]*)[“"「『]([^“”"「」『
 /** Around quoted words: they are on the product, or only compared with. */
 const isMentioned = /不|别|勿|保[持留]|[去删抹P]掉|[换改]成?|像|类似|参考|上的/i;
 
-const title = '(?:副?标题|文案|口号|标语|广告语|卖点|亮点|优势|特点|功能|活动|品名|名称|按钮|主题|字样|色号)';
-const write =
-  '(?:[写印标打]上(?!去)|写[明着个]|标注|注明|[加写配]上?一?[行句段个些]?(?:促销)?(?:文字|文案|字|话)|(?<![不别没用勿着手书描编改抄听价格])写(?![实真意得在法字作完错清好大小的上明着]))';
-/** What begins a list of words to print: 标题：, 写上, 按钮写 */
-const label = new RegExp(`(?:${title}(?:内容)?(?:[写是为]?[：:]|写)|${write}[：:]?)[\\s，,]*`, 'g');
+const title =
+  '(?:副?标题|文案|口号|标语|广告语|卖点|亮点|优势|特点|功能|活动|品名|名称|品牌名?|店名|按钮|主题|字样|色号|title|headline|slogan|text)';
+/** Neither 写实 nor 写得大气 */
+const write = '写(?![实真意得在法字作完错清好大小的点上明着])';
+/** What begins a list of words to print. */
+const label = new RegExp(
+  `(?<![把不别没无勿][^，。；！\\s]{0,4})(?:${[
+    `${title}\\d?(?:内容|文字|放\\S{1,4})?(?:[写是为]?[：:]|${write})|按钮[改换]成`,
+    '(?:[写印标打]上(?!去)|写[明着个]|标注|注明|[加写配]上?一?[行句段个些]?(?:促销)?(?:文字|文案|字|话))[：:]?',
+    `(?<![不别没用勿着手书描编改抄听价格])${write}`,
+  ].join('|')})[\\s，,]*`,
+  'gi',
+);
 /** What ends one: 新品上市四个字, 都给我写上去, 新品标签 */
 const ending =
-  /\s*(?:这?[几两三四五六七八九十]个字(?!去|删|不)|[都全](?:给我|帮我)?写上去?|标签|角标|字样)(?=$|[，。；！\s放])/g;
+  /\s*(?:这?[几两三四五六七八九十]个字(?!去|删|不)|[都全](?:给我|帮我)?写上去?|(?<!的)(?:标签|角标|字样))(?=$|[，。；！\s放要])/g;
 const order = /^(?:[左右][上下]角|[上下]面)?(?:请|帮我|给我)?(?:[加放贴写](?:上|[一个枚])*)/;
 const open =
   /(?:^|[，。；！\s])(?:(?![不别没无])[^，。；！\s])*[加写配][^，。；！\s不]{0,5}(?:标题|文案|文字|标语|口号|广告语|卖点)/;
@@ -33,14 +41,14 @@ export function takeWords(text: string): Written & { rest: string } {
   for (const { 0: said, index } of rest.matchAll(label)) {
     const from = index + said.length;
     const list = /^[^。；！\n]*/.exec(rest.slice(from))![0];
-    const words = listWords(list.split(/[、，,\s]+/));
+    const words = listWords(splitList(list));
     const place = /[^，。；！\s]*$/.exec(rest.slice(0, index))![0] + said;
     const last = words.at(-1);
     if (last) take(index, said.length + list.indexOf(last) + last.length, words, place);
   }
   for (const { 0: said, index } of rest.matchAll(ending)) {
     const list = /[^。；！，\n]*$/.exec(rest.slice(0, index))![0];
-    const items = list.split(/[、\s]+/).map((item) => item.replace(order, ''));
+    const items = splitList(list).map((item) => item.replace(order, ''));
     const words = listWords(items.toReversed()).toReversed();
     if (!words[0]) continue;
     const from = index - list.length + list.indexOf(words[0]);
@@ -58,6 +66,10 @@ export function takeWords(text: string): Written & { rest: string } {
     rest,
   };
 }
+
+/** English words belong together. */
+const splitList = (text: string): string[] =>
+  text.split(/[、，,]\s*|(?<=\p{Script=Han})\s+|\s+(?=\p{Script=Han})/u).map((item) => item.trim());
 
 /** As many as follow before the user speaks of something else. */
 function listWords(items: string[]): string[] {

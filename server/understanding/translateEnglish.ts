@@ -25,7 +25,10 @@ const table: [RegExp, string][] = [
     'garden|outdoors|grass|forest|park|nature': '花园',
     'marble|stone|podium': '石台',
   }).map(([names, place]): [RegExp, string] => [
-    new RegExp(`\\b(?:on|in|at|by)\\b.*\\b(?:${names})\\b|\\b(?:${names}) (?:background|scene)\\b`, 'i'),
+    new RegExp(
+      `\\b(?:on|in|at|by)\\b.*\\b(?:${names})\\b|\\b(?:${names}) (?:background|scene)\\b|\\bbackground\\b.*\\b(?:${names})\\b`,
+      'i',
+    ),
     `放在${place}`,
   ]),
   [/\b(?:christmas|new year|festive)\b/i, '节日'],

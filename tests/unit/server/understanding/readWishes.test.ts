@@ -12,8 +12,8 @@ const findings = (said: string): string[] => {
 
 test.each([
   '猫爪杯 婴儿车 自行车 水彩笔 雪地靴 手持风扇 手拿包 汽车坐垫 沙滩裤 泳池玩具 星空投影灯 真人同款假发 抱枕 街舞鞋 喝水杯 粉底液 口红 猫粮 咖啡杯',
-  '内部304不锈钢 316不锈钢 活动价99元 全场包邮 可拆开清洗 倒置不漏水 宝宝爱吃 添加玻尿酸 加厚底部 燃烧时间长 两个口袋 一个人就能装 加水就能用',
-  '主要卖给宝妈 适合送女朋友 帮我写好看点 和上一张风格一致 颜色和标签文字不变 颜色鲜艳一点 发小红书用 内容丰富一点 做得高级一点 换成更温馨的氛围 突出磨砂金属材质 字体用宋体 不要人物 没有动物 杯子不要变形 写实风格 画面干净，无乱码文字 背景跟杯子搭就好 放在瑜伽垫上',
+  '内部304不锈钢 316不锈钢 活动价99元 全场包邮 可拆开清洗 倒置不漏水 宝宝爱吃 添加玻尿酸 加厚底部 燃烧时间长 两个口袋 一个人就能装 加水就能用 补水 一只手就能拿 两个人坐也稳',
+  '主要卖给宝妈 适合送女朋友 帮我写好看点 和上一张风格一致 颜色和标签文字不变 颜色鲜艳一点 发小红书用 内容丰富一点 做得高级一点 换成更温馨的氛围 突出磨砂金属材质 字体用宋体 不要人物 没有动物 杯子不要变形 写实风格 画面干净，无乱码文字 背景跟杯子搭就好 放在瑜伽垫上 字不要太大 文字不要挡住产品 不要改文字 不要白色的字 背景保持干净 场景保持简洁 标题要吸引人 太灰了',
 ])('does nothing about names, properties and remarks: %s', (texts) => {
   for (const text of texts.split(' ')) expect([text, ...findings(text)]).toEqual([text]);
 });
@@ -29,9 +29,10 @@ test.each([
   ],
   [
     'ground',
-    '粉色背景/背景换成浅蓝色/整体偏粉色系/蓝色的背景/背景用喜庆的红色/底色换成奶白色/背景换成天蓝色/天蓝色背景/底色换粉的/pink background please',
+    '粉色背景/背景换成浅蓝色/蓝色的背景/背景用喜庆的红色/底色换成奶白色/背景换成天蓝色/天蓝色背景/底色换粉的/pink background please',
   ],
-  ['light', '从右边打暖光/冷色调/加上柔和的光影/太暗了/warm light'],
+  ['tint', '整体偏粉色系/奶油色/粉粉的/还是黄色吧'],
+  ['light', '从右边打暖光/冷色调/加上柔和的光影/太暗了/颜色偏黄/warm light'],
   ['frame', '左侧留白/杯子放大一点/把杯子移到左边/居中构图'],
   [
     'isWordless',
@@ -48,7 +49,7 @@ test.each([
   ['价格写59元，加个促销价39.9元', ['价格59元', '促销价39.9元']],
   ['支持4K，800x800', ['支持4K']],
   ['防漏、不发黄、帮我写三个卖点、5分钟烧开，保质期30天', ['防漏', '不发黄', '5分钟烧开', '保质期30天']],
-  ['预算100元，要3张，颜色不掉，发我2版', []],
+  ['预算100元，要3张，颜色不掉，发我2版，3天内要，像卖2000元的东西，微信号 abc123，99%还原', []],
 ])('tells the prices and properties of "%s" from what the painter is told', (wishes, facts) => {
   expect(readWishes(wishes).facts).toEqual(facts);
 });
@@ -70,7 +71,9 @@ test('keeps apart what one text says of several things', () => {
   expect(readWishes('木桌上的保温杯')).toMatchObject({ place: 'wood', text: '木桌上的保温杯' });
   expect(readWishes('蓝色台灯放在花园里')).toMatchObject({ place: 'garden', ground: undefined });
   expect(readWishes('夜晚卧室，暖光')).toMatchObject({ place: 'wood', light: { tone: 'warm', strength: 'dim' } });
-  expect(readWishes('蓝色背景 不对 还是黄色吧').ground).toMatchObject({ hue: 46 });
+  expect(readWishes('颜色偏黄').light).toEqual({ tone: 'cool' });
+  expect(readWishes('整体偏暖色调').light).toEqual({ tone: 'warm' });
+  expect(readWishes('蓝色背景 不对 还是黄色吧').tint).toMatchObject({ hue: 46 });
 });
 
 test.each([
@@ -101,7 +104,8 @@ test.each([
   ['长30宽12高22cm', ['长 30 cm', '宽 12 cm', '高 22 cm']],
   ['28cm×20cm×10cm', ['长 28 cm', '宽 20 cm', '高 10 cm']],
   ['直径20 厚2公分半', ['直径 20 公分', '厚 2.5 公分']],
-  ['放在高高的石台上，留 2 处空白，胸围100 衣长66 L', []],
+  ['高20 宽10', ['高 20', '宽 10']],
+  ['放在高高的石台上，留 2 处空白，比上一代高20%，续航长8小时', []],
 ])('reads the measures of "%s"', (wishes, measures) => {
   expect(readMeasures(wishes).map(({ name, value }) => `${name} ${value}`)).toEqual(measures);
 });
