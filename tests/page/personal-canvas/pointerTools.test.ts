@@ -345,16 +345,16 @@ describe('selections', () => {
     editor.tools.selectEditorTool('selection-brush');
     const brushOptions = { size: 70, hardness: 100, opacity: 100 };
     editor.store.set({ brushOptions });
-    drag([[500, 250]]);
-    drag([[520, 250]]);
-    drag([[520, 250]], { altKey: true });
+    drag([[512, 250]]);
+    drag([[532, 250]]);
+    drag([[532, 250]], { altKey: true });
     const { selection } = readDocument();
     const runs = selection?.type === 'pixels' ? selection.runs : [];
     expect(runs).toHaveLength(70);
     for (const { x, y, width } of runs) {
       const half = Math.sqrt(35 ** 2 - (y + 0.5 - 1000) ** 2);
-      expect(Math.abs(x - (2000 - half))).toBeLessThanOrEqual(1);
-      expect(Math.abs(x + width - (2000 + half))).toBeLessThanOrEqual(1);
+      expect(Math.abs(x - (2048 - half))).toBeLessThanOrEqual(1);
+      expect(Math.abs(x + width - (2048 + half))).toBeLessThanOrEqual(1);
     }
     expect(selection!.feather).toBe(0);
     editor.dispatch({ type: 'selection/set', selection: null });

@@ -36,12 +36,15 @@ export function paintStrokeSegment(
   selectionMask?: CoverageMask | null,
 ): CanvasRect | null {
   assertMask(mask, width, height);
-  const spacing = Math.max(0.5, options.spacing ?? Math.max(1, options.size * 0.2));
-  return resampleStrokePoints(points, spacing).reduce<CanvasRect | null>(
+  return placeDabs(points, options).reduce<CanvasRect | null>(
     (painted, point) => unionRects(painted, stampBrushDab(mask, width, height, point, options, selectionMask)),
     null,
   );
 }
+
+/** The centres of the dabs along the points. */
+export const placeDabs = (points: readonly CanvasPoint[], { size, spacing }: BrushOptions): CanvasPoint[] =>
+  resampleStrokePoints(points, Math.max(0.5, spacing ?? Math.max(1, size * 0.2)));
 
 /** Paints one round, soft dab into the mask; null when it added nothing. Coverage builds up like paint. */
 export function stampBrushDab(
