@@ -70,7 +70,7 @@ const ofWords = (
     ['旋转|转动|转一?圈|rotat|spin', turn],
     ['拉远|后退|缩小', leanIn(0.25)],
     ['固定镜头|镜头(?:固定|不动|静止)|一闪一闪|高光|流光', ofTemplate['stable-showcase']!],
-    ['动起来|随便|展示|节奏', drift],
+    ['动起来|随便|展示|节奏|慢镜头', drift],
   ] as const
 ).map(([names, move]) => ({ names: new RegExp(`(?<![不别勿][^，。；\\s]{0,4})(?:${names})`, 'i'), move }));
 
@@ -100,16 +100,18 @@ export function chooseMovement(prompt: string): Movement {
   if (!movement) {
     throw new Refusal(`当前模型只能移动镜头，还拍不出“${template?.name}”里的动作，本次不会扣费。请选择其他视频模板。`);
   }
-  const { text, impossible, paint, words, place, ground, light } = readFilmWishes(prompt);
+  const { text, impossible, elsewhere, paint, words, place, ground, light } = readFilmWishes(prompt);
   const [named] = ofWords
     .map(({ names, move }) => ({ at: text.search(names), move }))
     .filter(({ at }) => at >= 0)
     .toSorted((one, other) => one.at - other.at);
   // a film shows its first frame and nothing else
-  const isOther = paint || words.length > 0 || ((place || ground) && /[换改变][成为]|换个|替换/.test(text));
-  const isLost = !template && !named && !light && text.trim() !== '';
+  const isOther =
+    paint || words.length > 0 || ((place || ground || elsewhere) && /[换改变][成为]|换个|替换/.test(text));
+  const isAsked = text.split(/[，。；\s]+/).some((phrase) => phrase && !/[不别勿]/.test(phrase));
+  const isLost = !template && !named && !light && isAsked;
   if (impossible || isOther || isLost) {
-    const asked = cutText((impossible ?? text).trim(), 20);
+    const asked = cutText((impossible ?? (words.join('，') || text)).trim(), 20);
     throw new Refusal(`当前模型只能移动镜头和改变光线，拍不出“${asked}”，本次不会扣费。`);
   }
   return named?.move ?? movement;

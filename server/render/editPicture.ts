@@ -66,7 +66,8 @@ const unableToEdit = '当前模型只能改变颜色、光线和背景，或清�
 
 const unmarked = '请先用“框选注释”圈出要去掉的地方，当前模型才能清除它，本次不会扣费。';
 
-const asksToRemove = /[去删抹擦清消]掉|[去删移]除|拿掉|擦|[Pp]掉|remove|erase|delete/;
+const asksToRemove =
+  /[去删抹擦清消]掉|[去删移]除|拿掉|擦|弄[掉没干]|划痕|污渍|脏|指纹|灰尘|线头|[Pp]掉|remove|erase|delete/;
 const asksForBackground = /(?:换|改|重做)[^，。；\n不]{0,12}背景|背景[^，。；\n不]{0,6}[换改]/;
 const asksForMore =
   /精修|修图|美化|优化|提升|(?<!不)(?:清晰|好看|高级)|质感|瑕疵|锐|对比度|曝光|白平衡|校[正准]|太灰|鲜艳/;
@@ -74,10 +75,10 @@ const asksForMore =
 /** Does what is certainly asked. Nobody pays for the picture that they already have. */
 async function applyEdit({ prompt, transparent, seed }: ImageRequest, picture: Raster, free?: Raster): Promise<Sharp> {
   const { wishes, kind } = readEdit(prompt);
-  const { text, impossible, words, place, ground, paint, light } = wishes;
+  const { text, impossible, elsewhere, words, place, ground, paint, light } = wishes;
   if (transparent || kind.includes('透明背景')) return removeBackground(picture);
   if (free && (kind.startsWith('删除') || asksToRemove.test(text))) return fromRaster(await healRegion(picture, free));
-  if (impossible || words.length > 0) throw new Refusal(unableToEdit);
+  if (impossible || elsewhere || words.length > 0) throw new Refusal(unableToEdit);
   if (kind.startsWith('重做商品背景') || place || ground || asksForBackground.test(text))
     return replaceBackground(picture, wishes, seed);
   if (asksToRemove.test(text)) throw new Refusal(unmarked);

@@ -8,6 +8,8 @@ export interface Wishes {
   text: string;
   /** The words that ask for what can't be drawn. */
   impossible?: string;
+  /** The words that name a place of which there is no set. */
+  elsewhere?: string;
   place?: SceneName;
   /** Where things that are mentioned belong. */
   home?: SceneName;

@@ -5,7 +5,7 @@ const person =
   '(?:人物|美女|帅哥|主播|手模|[男女](?:孩子?|生|人|士)|小姐姐|姑娘|小伙子?|妈妈|爸爸|宝宝|婴儿|小孩|孩子|儿童|小朋友|老人|情侣)';
 const animal = '(?:[大小橘黑白]*[猫狗兔鸟](?:[咪狗子])?|柯基|金毛|蝴蝶|蜜蜂|小?鱼|动物|宠物)';
 /** Not 宝宝餐椅 or 猫粮. */
-const being = `(?:${person}|${animal})(?=$|[在拿捧抱穿戴用坐站走躺趴睡跑跳喝吃玩笑看举]|[一出入])`;
+const being = `(?:${person}|${animal})(?=$|[在拿捧抱穿戴用坐站走躺趴睡跑跳喝吃玩笑看举围]|[一出入])`;
 const thing =
   '(?:鲜?花[瓣朵]?|[树落]叶|水果|柠檬|橙子|草莓|咖啡|[热冷开清]水|水[花珠滴]|茶水|牛奶|果汁|红酒|冰块|气泡|热气|蒸汽|烟雾|火焰|雪花|羽毛|彩带|气球)';
 const some = '(?:[上入进出满着点些几一两三只个位名条]|再)*';
@@ -13,7 +13,7 @@ const beside = '(?:旁边?|边上|身边|周围|四周|里面|[后前]面)';
 
 /** Places of which there is no set. */
 const elsewhere =
-  '海底|深海|水[下中]|沙漠|雪[山地景]|冰川|草原|山[顶谷]|火山|悬崖|[湖河溪]边|瀑布|泳池|星空|银河|太空|宇宙|月球|火星|街[头道上]|马路|城市|都市|商场|超市|机场|车站|地铁|教室|学校|健身房|篮球场|操场|浴室|卫生间|洗手[间台]|舞台|车[里内]|飞机|工[厂地]|仓库|寺庙|古镇|竹林|稻田|城堡|铁塔|长城|故宫';
+  '海底|深海|水[下中]|沙漠|雪[山地景]|冰川|草原|山[顶谷]|火山|悬崖|[湖河溪]边|瀑布|泳池|星空|银河|太空|宇宙|月球|火星|街[头道上]|马路|城市|都市|商场|超市|机场|车站|地铁[里站上]|教室|学校|健身房|篮球场|操场|浴室|卫生间|洗手[间台]|舞台|车[里内]|飞机上|船上|工[厂地]|仓库|寺庙|古镇|竹林|稻田|城堡|铁塔|长城|故宫';
 
 /** Who or what isn't in the photo: people, animals, other things, unseen sides, another material or technique. */
 const impossible = [
@@ -26,15 +26,17 @@ const impossible = [
   `${beside}(?:再|要)?(?:[放摆坐]|来)[个点些一只](?!.*[光影字空白])`,
   `(?:加上?|装上|配上?)(?:一?个)?${parts}$|(?:去掉|删[掉除]|移除|拿掉|抹掉|[Pp]掉).{0,4}${parts}$|^把?.{0,4}${parts}(?:去掉|删[掉除]|移除|拿掉|抹掉|[Pp]掉)`,
   '(?:展示|拍|看(?!起|上去)|露|要|转|给).{0,6}(?:[背侧反]面|底部|里面|内部|剖面)|把.{0,2}[背反]面|^(?:[背侧反]面|[俯仰]视图?|[俯仰]拍|平铺|爆炸图)(?:角度|视角|图|照|拍摄?)*$|换个?(?:角度|视角|方向|机位)',
-  '^(?:把.{1,6}|[能想要]|帮我|最好)?[切掰剥打拆剖掀拧揭]开(?:看|两|露|来|最好|后?的?样子|$)',
+  '^(?:把.{1,6}|[能想要]|帮我|最好)?[切掰剥打拆剖掀拧揭]开(?:看|[一两]|露|来|最好|后?的?样子|$)',
   '(?:漫画|动漫|卡通|插画|油画|水彩画?|素描|水墨画?|国画|像素|简笔画|手绘|二次元|剪纸|浮世绘)(?:风格?|效果|画风|画)$',
   '^(?!.*背景).*[换改]成.{1,6}材质',
 ].map((rule) => new RegExp(rule, 'u'));
 
-export const isElsewhere = (phrase: string): boolean => isAt(phrase, elsewhere);
+const isPraise = /也|刚好|轻松|[都就]能/; // 两个人坐也稳
 
 /** The phrase, when it asks for something that certainly can't be drawn. */
-export function findImpossible(phrase: string): string | undefined {
-  const isPraise = /也|刚好|轻松|[都就]能/.test(phrase); // 两个人坐也稳
-  return !isPraise && (isElsewhere(phrase) || impossible.some((rule) => rule.test(phrase))) ? phrase : undefined;
-}
+export const findImpossible = (phrase: string): string | undefined =>
+  impossible.some((rule) => rule.test(phrase)) && !isPraise.test(phrase) ? phrase : undefined;
+
+/** The phrase, when the product is to be at one of these places; 能上飞机 praises it. */
+export const findElsewhere = (phrase: string): string | undefined =>
+  isAt(phrase, elsewhere) && !/[能可]/.test(phrase) ? phrase : undefined;

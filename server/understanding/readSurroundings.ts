@@ -5,7 +5,10 @@ import { type Colour, readShortColour } from './readColour.ts';
 const places: [scene: SceneName, names: string][] = [
   ['white', '白底图?|抠图|去背景'],
   ['night', '霓虹灯?|科技感?|炫酷|酷炫|赛博朋克|夜店|酒吧|夜景'],
-  ['festive', '节日|新年|春节|中秋|国庆|圣诞节?|喜庆|元旦|过年|年会|年货节|双十[一二]|双1[12]|大促|促销|开业|礼[物盒]'],
+  [
+    'festive',
+    '节日|新年|春节|中秋|国庆|情人节|生日|圣诞节?|喜庆|元旦|过年|年会|年货节|双十[一二]|双1[12]|大促|促销|开业|礼[物盒]',
+  ],
   ['beach', '海边|海滩|海面|海岛|大海|沙滩|蓝天(?:白云)?'],
   [
     'garden',
@@ -20,13 +23,13 @@ const places: [scene: SceneName, names: string][] = [
 ];
 
 const backdrop =
-  '(?:背景墙?|底色|布景|场景|墙[面壁]?(?![贴纸布])|[台桌地]面|(?:^|(?<=[色红橙黄绿蓝紫黑白灰]))底(?![部座下盘盖价妆液]))';
+  '(?:背景墙?|底色|布景|场景|墙[面壁]?(?![贴纸布])|[台桌地]面|桌子|地[板毯]|(?:^|(?<=[色红橙黄绿蓝紫黑白灰]))底(?![部座下盘盖价妆液]))';
 const kinds = '背景|场景|环境|氛围|风格?|感觉?|样子|效果|拍摄|实拍|那种|那样';
 
 /** Whether a phrase is about one of these places, not about a thing that is named after it, as 沙滩裤. */
 export const isAt = (phrase: string, names: string): boolean =>
   new RegExp(
-    `(?:[放摆立站挂躺置搭靠走坐]|${backdrop}).{0,8}(?:${names})|(?:${names})(?:\\S{0,4}[上里内中旁边前下面])?(?:的?(?:${kinds})*|的.*)$`,
+    `(?:[放摆立站挂躺置搭靠]|${backdrop}).{0,8}(?:${names})|(?:${names})(?:\\S{0,4}[上里内中旁边前下面])?(?:的?(?:${kinds})*|的.*)$`,
   ).test(phrase);
 
 /** The set on which the product is to stand. */

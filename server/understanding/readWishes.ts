@@ -1,4 +1,4 @@
-import { findImpossible } from './findImpossible.ts';
+import { findElsewhere, findImpossible } from './findImpossible.ts';
 import { readFact } from './readFact.ts';
 import { readFrame } from './readFrame.ts';
 import { readLight } from './readLight.ts';
@@ -9,7 +9,7 @@ import { takeWords } from './takeWords.ts';
 import { translateEnglish } from './translateEnglish.ts';
 import type { Wishes } from './Wishes.ts';
 
-const words = '(?:文字|文案|标题|(?<![数名])字(?!母|体))';
+const words = '(?:文字|文案|标题|(?<![数名])字(?![母体样]))';
 const end = '(?=$|[，。；！\\s])';
 /** Every way of wanting no words; how they are not to be, and that those on the product stay, are other wishes. */
 const wordless = new RegExp(
@@ -53,6 +53,7 @@ export function readWishes(text: string): Wishes {
   return {
     text: rest,
     impossible: find(findImpossible)[0],
+    elsewhere: find(findElsewhere)[0],
     // a rock by the sea is by the sea
     place: places.find((place) => place !== 'podium' && place !== 'studio') ?? places[0],
     home: find(findHome)[0],
