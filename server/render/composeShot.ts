@@ -131,7 +131,7 @@ async function cropSet({ scene, size, hue, ground, variant }: Shot, place: Place
   region.left = Math.min(region.left, pixels - region.width);
   region.top = Math.min(region.top, pixels - region.height);
   if (take.isMirrored) region.left = pixels - region.left - region.width; // the stage stays under the product
-  const { hue: ownHue, isColourful } = scenes[scene];
+  const { hue: ownHue, isColourful, wall } = scenes[scene];
   const turn = isColourful && !ground ? hueTurn(ownHue, hue) : 0;
   const cropped = set
     .extract(region)
@@ -139,7 +139,16 @@ async function cropSet({ scene, size, hue, ground, variant }: Shot, place: Place
     .modulate({ hue: turn, saturation: turn === 0 ? 1 : 0.75, brightness: take.light })
     .resize(size.width, size.height, { fit: 'fill', kernel: 'cubic' })
     .removeAlpha();
-  return isColourful && ground ? paintSet(await readRaster(cropped), ground) : cropped;
+  if (!ground || !(isColourful || wall)) return cropped;
+  const plain = await readRaster(cropped);
+  const painted = paintSet(plain, ground);
+  if (!wall) return painted;
+  const view = [region.left, region.top, region.width, region.height].map((length) => (length / pixels) * 1000);
+  const outline = `<svg xmlns="http://www.w3.org/2000/svg" width="${size.width}" height="${size.height}" viewBox="${view.join(' ')}" preserveAspectRatio="none"><path d="${wall}"/></svg>`;
+  const cover = await readRaster(sharp(Buffer.from(outline)).flop(take.isMirrored));
+  const backdrop = painted.ensureAlpha().composite([{ ...toLayer(cover), blend: 'dest-in' }]);
+  const whole = fromRaster(plain).composite([toLayer(await readRaster(backdrop))]);
+  return fromRaster(await readRaster(whole)).removeAlpha();
 }
 
 /** A set all in one colour, with its light and shadow. */

@@ -10,6 +10,8 @@ export interface Scene {
   hue: number;
   /** It takes on any colour, by itself that of the product. */
   isColourful?: boolean;
+  /** The outline of what else takes on a colour that the user wants, in thousandths of its picture. */
+  wall?: string;
   /** How much a polished floor mirrors, 0 to 1. */
   reflection: number;
   /** How dark the product's shadow falls, against the one in its photo. */
@@ -24,7 +26,14 @@ export const scenes: Record<SceneName, Scene> = {
   white: { hue: 0, reflection: 0.07, shadow: 0.6, light: 1.06 },
   studio: { hue: 80, isColourful: true, reflection: 0.05, shadow: 1, light: 1.02 },
   podium: { hue: 75, isColourful: true, reflection: 0, shadow: 1.8, light: 1.03 },
-  wood: { hue: 30, reflection: 0.05, shadow: 1.9, light: 1.02, tints: ['#ffc98a', 0.16, '#8a5a34', 0.12] },
+  wood: {
+    hue: 30,
+    wall: 'M0 0H1000V620H0z M812 600H932V645q0 20-20 20H832q-20 0-20-20z M66 600h132q0 42-33 42t-33-20q0 20-33 20t-33-42z',
+    reflection: 0.05,
+    shadow: 1.9,
+    light: 1.02,
+    tints: ['#ffc98a', 0.16, '#8a5a34', 0.12],
+  },
   garden: { hue: 90, reflection: 0, shadow: 1.4, light: 1.02, tints: ['#fff0b8', 0.12, '#4c6b2c', 0.14] },
   night: { hue: 250, reflection: 0.3, shadow: 1.5, light: 0.82, tints: ['#7d8cff', 0.5, '#ff6fb5', 0.5] },
   festive: { hue: 5, reflection: 0.05, shadow: 1.4, light: 1.04, tints: ['#ffd9b0', 0.1, '#b3261f', 0.2] },
@@ -57,15 +66,24 @@ export function chooseScene(
   // neon stands before black only
   const isBright = place === 'night' && ground && ground.lightness > 0.3;
   if (place && !isBright) return place;
+  if (ground && isWhite(ground)) return 'white';
   // cool light makes no wooden table cool
   if (ground || tint || light?.tone === 'cool') return inTurn(colourful, variant);
   const isFree = !presetId || ['scene', 'custom', 'promotion-poster'].includes(presetId);
   return (isFree && home) || inTurn(scenesOfTemplate[presetId ?? ''] ?? anyScene, variant);
 }
 
+const isWhite = ({ saturation, lightness }: Colour): boolean => saturation === 0 && lightness >= 0.9;
+
 /** Whether a set can have a background of the colour. */
 export function canShow(name: SceneName, { hue, saturation }: Colour): boolean {
   const scene = scenes[name];
   const distance = Math.abs(((hue - scene.hue + 540) % 360) - 180);
-  return scene.isColourful === true || name === 'night' || (saturation > 0 && distance < 50);
+  return (
+    scene.isColourful === true ||
+    scene.wall !== undefined ||
+    name === 'white' ||
+    name === 'night' ||
+    (saturation > 0 && distance < 50)
+  );
 }

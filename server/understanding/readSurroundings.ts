@@ -35,7 +35,7 @@ export const isAt = (phrase: string, names: string): boolean =>
 /** The set on which the product is to stand. */
 export function readPlace(phrase: string): SceneName | undefined {
   const [named] = places.find(([, names]) => isAt(phrase, names)) ?? [];
-  return named ?? (cleared.test(phrase) || isWhite(findGround(phrase)) ? 'white' : undefined);
+  return named ?? (cleared.test(phrase) ? 'white' : undefined);
 }
 
 const cleared =
@@ -45,18 +45,11 @@ const cleared =
 export const findHome = (phrase: string): SceneName | undefined =>
   places.find(([, names]) => new RegExp(names).test(phrase))?.[0];
 
-/** The colour that the background is to have; pure white is a set of its own. */
-export function readGround(phrase: string): Colour | undefined {
-  const colour = findGround(phrase);
-  return isWhite(colour) ? undefined : colour;
-}
-
-const isWhite = (colour?: Colour): boolean => colour?.saturation === 0 && colour.lightness === 0.9;
-
 const hue = '\\S{0,3}?(?:色|[红橙黄绿蓝紫粉黑白灰]|黑金)';
 const tone = '(?:色?[系调]|为主|渐变|纯色|[都就][行好]|可以|[的吧了])*';
 
-function findGround(phrase: string): Colour | undefined {
+/** The colour that the background is to have. */
+export function readGround(phrase: string): Colour | undefined {
   const [, before = '', after = ''] = new RegExp(`^(.*?)${backdrop}色?(.*)$`).exec(phrase) ?? [];
   const beside = new RegExp(`${hue}${tone}$`).exec(before.slice(-6))?.[0] ?? '';
   return readShortColour(after) ?? readShortColour(beside);

@@ -76,7 +76,7 @@ describe('a new picture', () => {
     { presetId: undefined, prompt: '红色口红', source: undefined, reason: /添加商品图/ },
     { presetId: 'scene', prompt: '冬天雪山脚下，高级感', reason: /“冬天雪山脚下”.*不会扣费/ },
     { presetId: 'scene', prompt: '提手换成黑色', reason: /“提手”.*不会扣费/ },
-    { presetId: 'scene', prompt: '放在木桌上，蓝色背景', reason: /蓝色背景.*不会扣费/ },
+    { presetId: 'scene', prompt: '放在花园里，蓝色背景', reason: /蓝色背景.*不会扣费/ },
     { presetId: 'detail-page-long', prompt: '', reason: /9:16.*不会扣费/ },
     { presetId: 'scene', prompt: '', source: plainWall, reason: /无法把商品/ },
   ])('is refused when it could not show what is asked: $presetId $prompt', async ({ reason, ...order }) => {
@@ -95,6 +95,13 @@ describe('a new picture', () => {
     expect(green - Math.max(red, blue)).toBeGreaterThan(20);
     expect(green).toBeLessThan(110);
     expect(Math.min(...picture.at(180, 215))).toBeGreaterThan(225);
+  });
+
+  test('has a wall in the wished colour behind its wooden table', async () => {
+    const { at, width, height } = await readPixels(await renderImage({ ...request, prompt: '放在木桌上，蓝色背景' }));
+    const [wall, table] = [at(width - 1, 0), at(0, height - 1)];
+    expect(wall[2]! - wall[0]!).toBeGreaterThan(60);
+    expect(table[0]! - table[2]!).toBeGreaterThan(60);
   });
 
   test('ends in pure white, whatever shadow the product throws', async () => {
