@@ -77,7 +77,7 @@ export function refineOutline(picture: Raster, rough: Point[], reach: number): P
  */
 function isInBay(outline: Point[], [dx, dy]: Point, at: number): boolean {
   const [x, y] = outline[at]!;
-  const [before, after] = [outline.at(at - halfBay)!, outline[(at + halfBay) % outline.length]!];
+  const [before, after] = [outline.at((at - halfBay) % outline.length)!, outline[(at + halfBay) % outline.length]!];
   const depth = ((before[0] + after[0]) / 2 - x) * dx + ((before[1] + after[1]) / 2 - y) * dy;
   return depth > 1 && depth < 9;
 }
