@@ -1,5 +1,6 @@
 import { compareColours } from './compareColours.ts';
 import { fitBackground, isPlain } from './fitBackground.ts';
+import { findTints } from './findTints.ts';
 import { connectedRegions, grow, invert, type Mask, shrink } from './masks.ts';
 import type { Place } from './pictureSize.ts';
 import type { Raster } from './Raster.ts';
@@ -13,6 +14,8 @@ export interface Cut {
   place: Place;
   /** That part, in the pixels of `isProduct` and `glance`. */
   close: Raster;
+  /** What that part would show without the product, where the backdrop is plain. */
+  ground?: Raster;
   isProduct: Mask;
   /** What the network said at the first look, which alone saw the whole photo. */
   glance: Float32Array;
@@ -68,7 +71,7 @@ function isTorn({ isProduct, close: { width } }: Cut): boolean {
 
 /** What speaks against a cut: the largest patch of each kind as a share of the product, and a share of its outline. */
 function findDoubts(cut: Cut): Record<Doubt, number> {
-  const { close, isProduct, glance } = cut;
+  const { close, ground, isProduct, glance } = cut;
   const { width } = close;
   const size = isProduct.reduce((sum, value) => sum + value, 0);
   const middle = (isProduct.indexOf(1) + isProduct.lastIndexOf(1)) / 2;
@@ -77,7 +80,8 @@ function findDoubts(cut: Cut): Record<Doubt, number> {
   const near = grow(inner, width, 26);
   const beside = outer.map((value, at) => value & near[at]!);
   const likeness = compareColours(close, beside, inner); // to the ground beside the product
-  const isSharp = findSharp(close, isProduct);
+  // a shadow's edge is sharp as well, but on a plain backdrop it has no tint
+  const isSharp = ground ? findSharp(findTints(close, ground), isProduct, 40) : findSharp(close, isProduct, 22);
   const choose = (part: Mask, isDoubtful: (at: number) => boolean): Mask =>
     part.map((value, at) => (value && isDoubtful(at) ? 1 : 0));
   const largest = (part: Mask): number =>
@@ -98,13 +102,13 @@ function findDoubts(cut: Cut): Record<Doubt, number> {
 }
 
 /** Edges beside the product that are sharper than those of the ground farther away, as of a handle that was left behind. */
-function findSharp({ data, width, channels }: Raster, isProduct: Mask): Mask {
+function findSharp({ data, width, channels }: Raster, isProduct: Mask, least: number): Mask {
   const near = grow(isProduct, width, 40);
   const row = width * channels;
   const steps = new Float32Array(isProduct.length);
   for (let pixel = width; pixel < steps.length - width; pixel++) {
     if (pixel % width === 0 || pixel % width === width - 1) continue;
-    for (let at = pixel * channels, end = at + 3; at < end; at++) {
+    for (let at = pixel * channels, end = at + Math.min(3, channels); at < end; at++) {
       const [across, down] = [data[at + channels]! - data[at - channels]!, data[at + row]! - data[at - row]!];
       steps[pixel] = Math.max(steps[pixel]!, Math.abs(across), Math.abs(down));
     }
@@ -112,7 +116,7 @@ function findSharp({ data, width, channels }: Raster, isProduct: Mask): Mask {
   const usual = steps.filter((_, at) => !near[at]).toSorted();
   const sharp = 1.5 * (usual[Math.floor(usual.length * 0.99)] ?? 0);
   const touching = grow(isProduct, width, 4);
-  return near.map((value, at) => (value && !touching[at] && steps[at]! > Math.max(22, sharp) ? 1 : 0));
+  return near.map((value, at) => (value && !touching[at] && steps[at]! > Math.max(least, sharp) ? 1 : 0));
 }
 
 /** The share of the outline that is no clearer than the ground's own pattern, as where a white lid lost a corner. */

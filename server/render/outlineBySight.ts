@@ -1,9 +1,9 @@
 import { compareColours } from './compareColours.ts';
 import { isCleanCut } from './isCleanCut.ts';
 import { sightEdge } from './judgePixels.ts';
-import { findTints } from './findTints.ts';
+import { findGround, findTints } from './findTints.ts';
 import { type Look, lookAt, readLook } from './lookAt.ts';
-import { keepMain, type Mask } from './masks.ts';
+import { grow, keepMain, type Mask, shrink } from './masks.ts';
 import type { Place, Size } from './pictureSize.ts';
 import { fromRaster, type Raster, readRaster } from './Raster.ts';
 import { refineOutline } from './refineOutline.ts';
@@ -21,19 +21,29 @@ export async function outlineBySight(photo: Raster): Promise<Point[][] | undefin
   const glance = await lookAt(photo, wholeOf(photo));
   const place = frameSight(glance, photo, wideMargin);
   if (!place) return undefined;
-  const close = await readRaster(fromRaster(photo).extract(place).resize(closeEdge, closeEdge, { fit: 'inside' }));
+  const close = await cropTo(closeEdge, photo, place);
   const odds = await lookTwice(close);
   if (!odds) return undefined;
-  const tints = await findTints(photo);
-  const isProduct = splitProduct(close, odds, tints && (await cropTo(close, tints, place)));
+  const ground = await findGround(photo);
+  const nearby = ground && (await cropTo(closeEdge, ground, place));
+  const isProduct = splitProduct(close, odds, nearby);
   // The outline may follow an edge in the tint as well as one in the light.
+  const tints = ground && findTints(photo, ground);
   const marked = tints ? await readRaster(fromRaster(photo).joinChannel(tints.data, { raw: tints })) : photo;
   const scale = place.width / close.width;
   const outlines = traceOutlines(isProduct, close.width).map((outline) => {
     const rough = outline.map(([x, y]): Point => [place.left + x * scale, place.top + y * scale]);
     return refineOutline(marked, rough, Math.max(3, Math.ceil(scale * 2.2)));
   });
-  const cut = { photo: marked, place, close, isProduct, outlines, glance: readLook(glance, place, close) };
+  const cut = {
+    photo: marked,
+    place,
+    close,
+    ground: nearby,
+    isProduct,
+    outlines,
+    glance: readLook(glance, place, close),
+  };
   return isCleanCut(cut) ? outlines : undefined;
 }
 
@@ -50,19 +60,33 @@ async function lookTwice(picture: Raster): Promise<Float32Array | undefined> {
   });
 }
 
-const cropTo = ({ width, height }: Size, raster: Raster, place: Place): Promise<Raster> =>
-  readRaster(fromRaster(raster).extract(place).resize(width, height, { fit: 'fill' }).extractChannel(0));
+const cropTo = (edge: number, raster: Raster, place: Place): Promise<Raster> =>
+  readRaster(fromRaster(raster).extract(place).resize(edge, edge, { fit: 'inside' }));
 
 /** Which pixels belong to the product, by the odds of their place and by the edges and colours that the picture shows. */
-function splitProduct(picture: Raster, odds: Float32Array, tints?: Raster): Mask {
+function splitProduct(picture: Raster, odds: Float32Array, ground?: Raster): Mask {
+  const { width } = picture;
   const likely = odds.map((value) => Math.min(1, Math.max(-1, value / 4)));
   const start = Uint8Array.from(likely, (value) => (value > 0 ? 1 : 0));
   const pull = weighColours(picture, likely);
-  // A tint settles what the odds leave open; the cord of a lamp stays away.
-  tints?.data.forEach((tint, at) => {
-    if (likely[at]! > -0.1) pull[at]! -= 1.5 * Math.min(1, Math.max(0, (tint - 20) / 30));
-  });
-  return keepMain(splitAlongEdges(picture, pull, 70, start), picture.width);
+  if (ground) {
+    const { data: tints } = findTints(picture, ground);
+    const strange = Uint8Array.from(tints, (tint) => (tint > 100 ? 1 : 0));
+    const isThing = grow(shrink(strange, width, 3), width, 3);
+    tints.forEach((tint, at) => {
+      // A tint settles what the odds leave open, and where a black lid is; the thin cord of a lamp stays away.
+      const weight = isThing[at] ? 3 : likely[at]! > -0.1 ? 1.5 : 0;
+      pull[at]! -= weight * Math.min(1, Math.max(0, (tint - 20) / 30));
+      // through a ring the ground shows as it is
+      pull[at]! += 1.6 * Math.max(0, 1 - differ(picture, ground, at) / 5);
+    });
+  }
+  return keepMain(splitAlongEdges(picture, pull, 70, start), width);
+}
+
+function differ(one: Raster, other: Raster, at: number): number {
+  const channels = [0, 1, 2].map((c) => one.data[at * one.channels + c]! - other.data[at * other.channels + c]!);
+  return Math.max(...channels.map(Math.abs));
 }
 
 const wholeOf = ({ width, height }: Size): Place => ({ left: 0, top: 0, width, height });

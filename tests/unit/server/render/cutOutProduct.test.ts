@@ -147,6 +147,28 @@ test.each([
   expect(sold.length).toBeGreaterThanOrEqual(least);
 });
 
+const paperProducts = {
+  'bottle with a black cap': `${round('#5a2f16', '#b0683a')}<rect x="345" y="130" width="110" height="80" fill="#222"/>
+    <rect x="300" y="200" width="200" height="385" rx="36" fill="url(#round)"/><rect x="315" y="320" width="170" height="170" fill="#fff"/>`,
+  'vase above its shadow': `${round('#35608f', '#5f8fc4')}<path d="M350 200H450V290C580 400 540 585 400 585S220 400 350 290z" fill="url(#round)"/>`,
+  'open ring': `${round('#8a6420', '#f6dd94')}<path fill="url(#round)" fill-rule="evenodd" d="M400 185a200 200 0 1 0 .1 0zM400 225a160 160 0 1 1 -.1 0z"/>`,
+};
+
+// Each with the number of papers that it is surely cut from.
+test.each([
+  ['bottle with a black cap', 3],
+  ['vase above its shadow', 3],
+  ['open ring', 1],
+] as const)('cuts a %s from plain paper', async (name, least) => {
+  const errors: (number | undefined)[] = [];
+  for (const paper of ['#f6f5f2', '#e6dac6', '#b9cfe2']) {
+    errors.push(await measureError(paperProducts[name], `<rect width="800" height="800" fill="${paper}"/>`));
+  }
+  const sold = errors.filter((error) => error !== undefined);
+  expect(Math.max(...sold)).toBeLessThan(0.05);
+  expect(sold.length).toBeGreaterThanOrEqual(least);
+});
+
 test('gives none when the product goes on beyond the photo', async () => {
   const whole = sharp(await drawPackshot(3));
   const part = await whole.extract({ left: 0, top: 0, width: 900, height: 700 }).jpeg().toBuffer();
