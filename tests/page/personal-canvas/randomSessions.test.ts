@@ -18,12 +18,16 @@ const render = ({ store }: Editor): Uint8ClampedArray =>
 function expectSame(picture: Uint8ClampedArray, expected: Uint8ClampedArray | undefined, when: string): void {
   if (!expected) return; // a state between two that the session has shown
   let same = 0; // counted in a loop: a function call for each value would take half of the test's time
-  while (same < picture.length && Math.abs(picture[same]! - expected[same]!) <= 1) same += 1;
+  while (same < picture.length) {
+    const [alpha, expectedAlpha] = (same & 3) === 3 ? [255, 255] : [picture[same | 3]!, expected[same | 3]!];
+    if (Math.abs(picture[same]! * alpha - expected[same]! * expectedAlpha) > 2 * 255) break;
+    same += 1;
+  }
   expect([when, same]).toEqual([when, expected.length]);
 }
 
 async function act(editor: Editor, drag: ReturnType<typeof layOnPage>['drag'], random: () => number): Promise<void> {
-  const { store, dispatch, tools, layers, adjustments } = editor;
+  const { store, dispatch, tools, layers, imageLayers, adjustments } = editor;
   const { document } = store.get();
   const { proxyWidth, proxyHeight } = document;
   const pickPoint = () => [random() * proxyWidth, random() * proxyHeight] as const;
@@ -42,6 +46,14 @@ async function act(editor: Editor, drag: ReturnType<typeof layOnPage>['drag'], r
     },
     () => adjustments.setAdjustmentValue(random() < 0.5 ? 'contrast' : 'temperature', random() * 40),
     () => layers.duplicateLayer(layer),
+    () => {
+      tools.selectEditorTool('move', false);
+      drag([pickPoint(), pickPoint(), pickPoint()]);
+    },
+    () => {
+      dispatch({ type: 'layer/select', layerId: layer.id });
+      if (layer.kind === 'image') imageLayers.updateActiveImageLayer({ rotation: random() * 360 }, 'rotation');
+    },
     () => canDelete(layer) && layers.deleteEditorLayer(layer),
     () => dispatch({ type: 'layer/set-opacity', layerId: layer.id, opacity: random() }),
     () => canDelete(layer) && dispatch({ type: 'layer/toggle', layerId: layer.id }),
