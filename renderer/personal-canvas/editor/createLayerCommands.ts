@@ -1,13 +1,7 @@
 import { createPersonalCanvasId } from '../engine/document/createPersonalCanvasId.ts';
 import { isOriginalLayer, updateImageLayer } from '../engine/document/layerEdits.ts';
 import { coversPoint, findOutline, offsetPerspective } from '../engine/geometry/perspective.ts';
-import type {
-  CanvasPoint,
-  ImageLayer,
-  PersonalCanvasLayer,
-  RasterLayer,
-  TextLayer,
-} from '../engine/document/PersonalCanvasDocument.ts';
+import type { CanvasPoint, PersonalCanvasLayer, RasterLayer } from '../engine/document/PersonalCanvasDocument.ts';
 import { createRepairLayer } from '../engine/document/personalCanvasLayers.ts';
 import { findWayInside } from '../engine/geometry/rects.ts';
 import { readAlpha } from '../engine/pixels/rasterRegions.ts';
@@ -15,7 +9,7 @@ import { activeLayerOf } from './activeLayerOf.ts';
 import type { createArtboard } from './createArtboard.ts';
 import type { EditorContext } from './EditorContext.ts';
 import { findTopLayers } from './findTopLayers.ts';
-import { listOwnStrokes, listStrokeLayers } from './listStrokeLayers.ts';
+import { listOwnStrokes } from './listStrokeLayers.ts';
 
 /** How far a copy lies from its original, in document pixels. */
 const copyOffset = 24;
@@ -48,11 +42,10 @@ export function createLayerCommands(
   function duplicateLayer(layer: PersonalCanvasLayer): void {
     const { document, rasterEngine } = store.get();
     if (!rasterEngine) return;
-    const strokes = layer.kind === 'image' ? listStrokeLayers(document, layer.id) : [];
-    const { id: highestId } = strokes.at(-1) ?? layer;
-    const index = document.layers.findIndex(({ id }) => id === highestId) + 1 || undefined;
-    const ownIds = listOwnStrokes(document, rasterEngine, layer);
-    const copies = [layer, ...strokes.filter(({ id }) => ownIds.includes(id))].map((source) => {
+    const place = document.layers.findIndex(({ id }) => id === layer.id);
+    const index = layer.kind === 'image' ? findPaintIndex(place) : place + 1;
+    const strokeIds = listOwnStrokes(document, rasterEngine, layer);
+    const copies = [layer, ...document.layers.filter(({ id }) => strokeIds.includes(id))].map((source) => {
       const copy = createCopy(source);
       const picture = rasterEngine.getImageSource(source.id);
       if (picture) rasterEngine.setImageSource(copy.id, picture);
@@ -140,7 +133,8 @@ export function createLayerCommands(
   }
 
   /** Whether a press at a document point means this text or picture: not where the picture is clear, or a faint shadow. */
-  function isPressed(layer: TextLayer | ImageLayer, point: CanvasPoint): boolean {
+  function isPressed(layer: PersonalCanvasLayer, point: CanvasPoint): boolean {
+    if (layer.kind === 'raster' || layer.kind === 'adjustment') return false;
     const { document, rasterEngine } = store.get();
     const tolerance = findTolerance();
     const drawn = layer.kind === 'image' ? rasterEngine?.renderLayer(document, layer) : null;
@@ -151,14 +145,10 @@ export function createLayerCommands(
 
   /** What lies under a document point, else the topmost layer that changes the picture as a whole. */
   function hitTestLayer(point: CanvasPoint): PersonalCanvasLayer | null {
-    const shown = store
-      .get()
-      .document.layers.filter(({ visible }) => visible)
-      .toReversed();
-    const hit = shown.find((layer) => (layer.kind === 'text' || layer.kind === 'image') && isPressed(layer, point));
+    const shown = store.get().document.layers.filter(({ visible }) => visible);
     const isBehind = (layer: PersonalCanvasLayer): boolean =>
       layer.kind === 'adjustment' || (layer.kind === 'raster' && !isOriginalLayer(layer));
-    return hit ?? shown.find(isBehind) ?? null;
+    return shown.findLast((layer) => isPressed(layer, point)) ?? shown.findLast(isBehind) ?? null;
   }
 
   /** Twelve pixels of the screen in document pixels: how near a press must come to a handle or an edge. */

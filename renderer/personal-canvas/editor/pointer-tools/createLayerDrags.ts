@@ -51,26 +51,23 @@ export function createLayerDrags(
     if (resizeHandle && isHandled(active)) {
       return { ...grabLayer(active, path, 'layer-resize'), mode: 'layer-resize', resizeHandle };
     }
-    const hit = findHit(point);
-    const { layers: all } = store.get().document;
-    const isOnTop = isCovered(active, point) && (!hit || all.indexOf(active) > all.indexOf(hit));
-    const dragged = isOnTop ? active : hit; // the active one also by its clear parts
-    if (!dragged) return pressBesideLayers(path);
-    dispatch({ type: 'layer/select', layerId: dragged.id });
-    const drag = grabLayer(dragged, path, 'layer-move');
-    const perspectiveOrigin = readPerspective(dragged);
+    const hit = findHit(point, active);
+    if (!hit) return pressBesideLayers(path);
+    dispatch({ type: 'layer/select', layerId: hit.id });
+    const drag = grabLayer(hit, path, 'layer-move');
+    const perspectiveOrigin = readPerspective(hit);
     return perspectiveOrigin
       ? { ...drag, mode: 'perspective-move', perspectiveOrigin }
       : { ...drag, mode: 'layer-move' };
   }
 
-  const isCovered = (layer: PersonalCanvasLayer | undefined, point: CanvasPoint): layer is BoxLayer =>
-    isHandled(layer) && coversPoint(layer, point, layers.findTolerance());
-
-  const findHit = (point: CanvasPoint): BoxLayer | undefined =>
-    store
-      .get()
-      .document.layers.findLast((layer): layer is BoxLayer => isHandled(layer) && layers.isPressed(layer, point));
+  /** The topmost layer that is seen at the point; the chosen one is taken by its clear parts too. */
+  function findHit(point: CanvasPoint, chosen?: PersonalCanvasLayer): BoxLayer | undefined {
+    const isHit = (layer: PersonalCanvasLayer): layer is BoxLayer =>
+      isHandled(layer) &&
+      (layer === chosen ? coversPoint(layer, point, layers.findTolerance()) : layers.isPressed(layer, point));
+    return store.get().document.layers.findLast(isHit);
+  }
 
   /** What was pressed and not dragged is what is seen there. */
   function clickLayer(path: PointerPath): void {
@@ -139,7 +136,7 @@ export function createLayerDrags(
     if (perspective && pickPerspectiveCorner(point, perspective, layers.findTolerance())) return 'crosshair';
     const handle = findResizeHandle(layer, point);
     if (handle) return handle === 'nw' || handle === 'se' ? 'nwse-resize' : 'nesw-resize';
-    if (isCovered(layer, point)) return 'move';
+    if (coversPoint(layer, point, layers.findTolerance())) return 'move';
     if (activeTool === 'move') return 'grab';
     return activeTool === 'text' ? 'text' : 'default';
   }
