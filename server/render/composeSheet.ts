@@ -241,14 +241,8 @@ function leader(spot: { x: number; y: number }, product: Place, panel: Place, si
 }
 
 /** Lines along the outer side and below a product, and under them what else the user has told. */
-function measure(
-  product: Place,
-  { measures, isWordless }: SheetWords,
-  scale: number,
-  size: Size,
-  accent: string,
-  write: Pen,
-): string[] {
+function measure(product: Place, words: SheetWords, scale: number, size: Size, accent: string, write: Pen): string[] {
+  const { measures, isWordless } = words;
   const { left, top, width, height } = product;
   const gap = scale * 0.04;
   const mark = gap * 0.25;

@@ -12,7 +12,7 @@ export function refuseImpossible(wishes: Wishes, presetId = ''): void {
   const { text, impossible, elsewhere, place, ground } = wishes;
   // on a sheet, places alone may be where buyers use the product
   const isScenery = !sheetTemplates[presetId] || /[放摆]|背景|场景/.test(elsewhere ?? '');
-  if (elsewhere && isScenery) {
+  if (elsewhere && isScenery && !impossible) {
     const known = '木桌、石台、花园、海边、节日、霓虹或一种颜色';
     throw new Refusal(`当前模型没有“${cutText(elsewhere, 20)}”这样的场景，可以改为${known}，本次不会扣费。`);
   }

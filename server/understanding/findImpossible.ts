@@ -31,7 +31,7 @@ const impossible = [
   '^(?!.*背景).*[换改]成.{1,6}材质',
 ].map((rule) => new RegExp(rule, 'u'));
 
-const isPraise = /也|刚好|轻松|[都就]能/; // 两个人坐也稳
+const isPraise = /也[能可很稳好行不]|刚好|轻松|[都就]能/; // 两个人坐也稳
 
 /** The phrase, when it asks for something that certainly can't be drawn. */
 export const findImpossible = (phrase: string): string | undefined =>

@@ -28,8 +28,10 @@ export function readMeasures(wishes: string): Measure[] {
     }));
   const told = Array.from(text.matchAll(byName));
   const common = told.find(([, , , unit]) => unit)?.[3]; // 长30宽12高22cm
-  return told.map(([, side, size, unit = common, amount, much, own]) => {
+  const measures = told.map(([, side, size, unit = common, amount, much, own]) => {
     if (amount) return { name: amount, value: `${much} ${own}` };
     return { name: side!, value: unit ? `${size} ${unit}` : size! };
   });
+  // told twice, they are those of several sizes
+  return measures.filter(({ name }) => measures.filter((other) => other.name === name).length === 1);
 }

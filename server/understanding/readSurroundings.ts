@@ -1,5 +1,6 @@
 import type { SceneName } from '../render/scenes.ts';
 import { type Colour, readShortColour } from './readColour.ts';
+import type { Wishes } from './Wishes.ts';
 
 /** Places that a set shows. */
 const places: [scene: SceneName, names: string][] = [
@@ -48,15 +49,19 @@ export const findHome = (phrase: string): SceneName | undefined =>
 const hue = '\\S{0,3}?(?:色|[红橙黄绿蓝紫粉黑白灰]|黑金)';
 const tone = '(?:色?[系调]|为主|渐变|纯色|[都就][行好]|可以|[的吧了])*';
 
-/** The colour that the background is to have. */
-export function readGround(phrase: string): Colour | undefined {
+/** The colour of the background, or of the whole picture. */
+export function readColouring(phrase: string): Pick<Wishes, 'ground' | 'tint'> | undefined {
+  const ground = readGround(phrase);
+  if (ground) return { ground };
+  const tint = onlyColour.test(phrase) ? readShortColour(phrase) : undefined;
+  return tint && { tint };
+}
+
+function readGround(phrase: string): Colour | undefined {
   const [, before = '', after = ''] = new RegExp(`^(.*?)${backdrop}色?(.*)$`).exec(phrase) ?? [];
   const beside = new RegExp(`${hue}${tone}$`).exec(before.slice(-6))?.[0] ?? '';
   return readShortColour(after) ?? readShortColour(beside);
 }
 
-/** A colour alone is that of the whole picture, unless it is a complaint: 太灰了, 颜色偏黄. */
+/** Not a complaint: 太灰了, 颜色偏黄 */
 const onlyColour = new RegExp(`^(?!.*(?:太|偏.$))(?:整体|就|还?是|要|用|偏|.{1,4}的)*${hue}${tone}$`);
-
-export const readTint = (phrase: string): Colour | undefined =>
-  onlyColour.test(phrase) ? readShortColour(phrase) : undefined;

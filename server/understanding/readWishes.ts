@@ -4,7 +4,7 @@ import { readFrame } from './readFrame.ts';
 import { readLight } from './readLight.ts';
 import { readMeasures } from './readMeasures.ts';
 import { readPaint } from './readPaint.ts';
-import { findHome, readGround, readPlace, readTint } from './readSurroundings.ts';
+import { findHome, readColouring, readPlace } from './readSurroundings.ts';
 import { takeWords } from './takeWords.ts';
 import { translateEnglish } from './translateEnglish.ts';
 import type { Wishes } from './Wishes.ts';
@@ -57,8 +57,7 @@ export function readWishes(text: string): Wishes {
     // a rock by the sea is by the sea
     place: places.find((place) => place !== 'podium' && place !== 'studio') ?? places[0],
     home: find(findHome)[0],
-    ground: find(readGround).at(-1),
-    tint: find(readTint).at(-1),
+    ...find(readColouring).at(-1),
     light: merge(find(readLight)),
     frame: merge(find(readFrame)),
     paint: find(readPaint).at(-1),

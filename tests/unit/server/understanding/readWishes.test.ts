@@ -21,7 +21,7 @@ test.each([
 test.each([
   [
     'impossible',
-    '一个女孩拿着杯子/旁边有一只小猫/让模特佩戴/加几片花瓣/手里拿着的杯子，背景里有一只猫咪/用手拿着/倒入热水/把盖子打开/冒着热气/换成玻璃材质的/去掉标签/把商标去掉/俯视角度/换个角度/展示背面/卡通风格/油画效果',
+    '一个女孩拿着杯子/旁边有一只小猫/让模特佩戴/加几片花瓣/手里拿着的杯子，背景里有一只猫咪/用手拿着/倒入热水/把盖子打开/冒着热气/换成玻璃材质的/去掉标签/把商标去掉/俯视角度/换个角度/展示背面/把背面也拍出来/卡通风格/油画效果',
   ],
   [
     'place',
@@ -70,11 +70,11 @@ test.each([
 
 test('keeps apart what one text says of several things', () => {
   expect(readWishes('木桌上的保温杯')).toMatchObject({ place: 'wood', text: '木桌上的保温杯' });
-  expect(readWishes('蓝色台灯放在花园里')).toMatchObject({ place: 'garden', ground: undefined });
+  expect(readWishes('蓝色台灯放在花园里')).not.toHaveProperty('ground');
   expect(readWishes('夜晚卧室，暖光')).toMatchObject({ place: 'wood', light: { tone: 'warm', strength: 'dim' } });
   expect(readWishes('颜色偏黄').light).toEqual({ tone: 'cool' });
   expect(readWishes('整体偏暖色调').light).toEqual({ tone: 'warm' });
-  expect(readWishes('蓝色背景 不对 还是黄色吧').tint).toMatchObject({ hue: 46 });
+  expect(readWishes('蓝色背景 不对 还是黄色吧')).toMatchObject({ tint: { hue: 46 } });
 });
 
 test.each([
@@ -105,6 +105,7 @@ test.each([
   ['长30宽12高22cm', ['长 30 cm', '宽 12 cm', '高 22 cm']],
   ['28cm×20cm×10cm', ['长 28 cm', '宽 20 cm', '高 10 cm']],
   ['直径20 厚2公分半', ['直径 20 公分', '厚 2.5 公分']],
+  ['S码高20cm，L码高30cm，重1斤半', ['重 1.5 斤']],
   ['高20 宽10', ['高 20', '宽 10']],
   ['放在高高的石台上，留 2 处空白，比上一代高20%，续航长8小时', []],
 ])('reads the measures of "%s"', (wishes, measures) => {
