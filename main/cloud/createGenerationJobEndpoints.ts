@@ -52,6 +52,7 @@ export function createGenerationJobEndpoints(
     const inputs = await readInputs(input, requireOwnFiles);
     transport.assertManagedSessionUnchanged(captured);
     const { contentType, body } = await pack(captured, request, inputs, signal);
+    await input.beforeOrder?.();
     const answer = await transport.fetchManagedImageCreateWithRetry(
       body,
       idempotencyKey,
@@ -71,6 +72,7 @@ export function createGenerationJobEndpoints(
     transport.assertManagedSessionUnchanged(captured);
     const inputs = files.map((file) => toInput('source', file));
     const { contentType, body } = await pack(captured, request, inputs, signal);
+    await input.beforeOrder?.();
     const headers = { 'Idempotency-Key': idempotencyKey, ...(contentType && { 'Content-Type': contentType }) };
     const init = { method: 'POST', headers, body };
     const context = { expectedUserId, signal };

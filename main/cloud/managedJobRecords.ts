@@ -51,6 +51,12 @@ export interface ManagedRequestContext {
   timeoutMs?: number;
 }
 
+export interface ManagedOrderContext extends ManagedRequestContext {
+  expectedUserId: string;
+  /** Called once all files are there. What it throws keeps the order back. */
+  beforeOrder?: () => Promise<void>;
+}
+
 /** What the job's record says about the file, and the most that the caller takes. */
 export interface ManagedArtifactContext extends ManagedRequestContext {
   expectedMimeType: string;
@@ -88,11 +94,9 @@ export interface DomesticImageJobRequest {
 
 export type ManagedImageJobRequest = CloudImageJobRequest | DomesticImageJobRequest;
 
-export interface ManagedImageJobInput {
-  expectedUserId: string;
+export interface ManagedImageJobInput extends ManagedOrderContext {
   idempotencyKey: string;
   request: ManagedImageJobRequest;
-  signal?: AbortSignal;
   sourceImagePath?: string;
   maskImagePath?: string;
   referenceImagePaths?: string[];
@@ -102,10 +106,8 @@ export interface ManagedImageJobInput {
 
 export type ManagedVideoJobRequest = Omit<VideoGenerationRequest, 'sourceImagePath' | 'idempotencyKey'>;
 
-export interface ManagedVideoJobInput {
-  expectedUserId: string;
+export interface ManagedVideoJobInput extends ManagedOrderContext {
   idempotencyKey: string;
   sourceImagePath: string;
   request: ManagedVideoJobRequest;
-  signal?: AbortSignal;
 }

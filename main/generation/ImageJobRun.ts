@@ -14,7 +14,7 @@ import { MAX_IMAGE_ARTIFACT_BYTES, resolveContainedJobDirectory } from './artifa
 import { downloadManagedResults, listMadeResults } from './downloadManagedResults.ts';
 import { followCloudJob } from './followCloudJob.ts';
 import { createCloudSubmission, createDomesticSubmission, type ImageSubmission } from './imageSubmissions.ts';
-import { isCancellationRequested } from './isCancellationRequested.ts';
+import { assertNotCanceled, isCancellationRequested } from './isCancellationRequested.ts';
 import { isCloudAtWork } from './isCloudAtWork.ts';
 import { JobEndedError } from './JobEndedError.ts';
 import type { JobRunDependencies } from './JobRunDependencies.ts';
@@ -50,7 +50,7 @@ export class ImageJobRun implements JobRun {
   constructor(job: ImageGenerationJob, dependencies: JobRunDependencies<GenerationProgress>) {
     this.#job = job;
     this.#dependencies = dependencies;
-    this.#requests = new JobRequests(job.userId, dependencies.signal);
+    this.#requests = new JobRequests(job.userId, dependencies.signal, !dependencies.isNew);
     this.#isDomestic = isServerManagedRequest(job.request);
     this.#startedAt = Date.parse(job.createdAt) || dependencies.clock.now();
     this.#promptsByPreset = job.promptSnapshots ?? buildProductShotPromptSnapshots(job.request);
@@ -148,8 +148,9 @@ export class ImageJobRun implements JobRun {
       isHeldUp = obstacle !== undefined;
       this.#report(this.#firstPresetId, 'running', '云端图片生成中', obstacle);
     };
-    const remote = await this.#requests.send((context) =>
-      backendClient.createManagedImageJob({ ...submission, ...context, idempotencyKey }, report),
+    const remote = await this.#requests.order(
+      (context) => backendClient.createManagedImageJob({ ...submission, ...context, idempotencyKey }, report),
+      () => assertNotCanceled(this.#job),
     );
     if (isHeldUp) report();
     await this.#rememberRemoteJob(remote.id);

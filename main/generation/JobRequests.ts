@@ -1,3 +1,4 @@
+import type { ManagedOrderContext } from '../cloud/managedJobRecords.ts';
 import { isManagedSessionPausedError, UnreadableAnswerError } from '../cloud/managedRequestErrors.ts';
 
 const patience = 3;
@@ -5,9 +6,24 @@ const patience = 3;
 /** What one run asks of the backend: always for the job's owner, and never after the run has been stopped. */
 export class JobRequests {
   readonly requestContext: { expectedUserId: string; signal: AbortSignal };
+  /** The order has gone out, now or in an earlier run: the cloud may know of it. */
+  hasOrdered: boolean;
 
-  constructor(expectedUserId: string, signal: AbortSignal) {
+  constructor(expectedUserId: string, signal: AbortSignal, hasOrdered: boolean) {
     this.requestContext = { expectedUserId, signal };
+    this.hasOrdered = hasOrdered;
+  }
+
+  /** `assertWanted` may keep the order back until it goes out for the first time: the photo may have been long on its way. */
+  order<Answer>(
+    place: (context: ManagedOrderContext) => Promise<Answer>,
+    assertWanted: () => void | Promise<void>,
+  ): Promise<Answer> {
+    const beforeOrder = async (): Promise<void> => {
+      if (!this.hasOrdered) await assertWanted();
+      this.hasOrdered = true;
+    };
+    return this.send((context) => place({ ...context, beforeOrder }));
   }
 
   /**

@@ -13,7 +13,7 @@ import { resolveContainedFile, writeArtifactAtomically } from './artifactFiles.t
 import { classifyManagedVideoFailure } from './classifyManagedVideoFailure.ts';
 import { fetchSoundFile } from './fetchSoundFile.ts';
 import { followCloudJob } from './followCloudJob.ts';
-import { isCancellationRequested } from './isCancellationRequested.ts';
+import { assertNotCanceled, isCancellationRequested } from './isCancellationRequested.ts';
 import { JobEndedError } from './JobEndedError.ts';
 import type { JobRunDependencies } from './JobRunDependencies.ts';
 import { JobRequests } from './JobRequests.ts';
@@ -44,7 +44,7 @@ export class VideoJobRun implements JobRun {
   constructor(job: VideoGenerationJob, dependencies: JobRunDependencies<VideoProgress>) {
     this.#job = job;
     this.#dependencies = dependencies;
-    this.#requests = new JobRequests(job.userId, dependencies.signal);
+    this.#requests = new JobRequests(job.userId, dependencies.signal, !dependencies.isNew);
     this.texts = dependencies.isNew ? newJobTexts : resumedJobTexts;
   }
 
@@ -84,13 +84,15 @@ export class VideoJobRun implements JobRun {
     const { backendClient, onManagedJobCreated } = this.#dependencies;
     const { providerId, modelId, prompt, durationSeconds, resolution, aspectRatio, watermark, enableAudio } =
       job.request;
-    const remote = await this.#requests.send((context) =>
-      backendClient.createManagedVideoJob({
-        ...context,
-        idempotencyKey: job.request.idempotencyKey ?? job.id,
-        sourceImagePath: job.sourceImagePath,
-        request: { providerId, modelId, prompt, durationSeconds, resolution, aspectRatio, watermark, enableAudio },
-      }),
+    const remote = await this.#requests.order(
+      (context) =>
+        backendClient.createManagedVideoJob({
+          ...context,
+          idempotencyKey: job.request.idempotencyKey ?? job.id,
+          sourceImagePath: job.sourceImagePath,
+          request: { providerId, modelId, prompt, durationSeconds, resolution, aspectRatio, watermark, enableAudio },
+        }),
+      () => assertNotCanceled(job),
     );
     job.remoteJobId = remote.id;
     await this.#persist();

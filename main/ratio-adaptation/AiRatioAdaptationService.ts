@@ -7,7 +7,7 @@ import type {
 } from '../../shared/records/images.ts';
 import type { QuoteConfirmation } from '../../shared/records/models.ts';
 import { findObstacle } from '../../shared/node/findObstacle.ts';
-import { waitingTexts } from '../../shared/obstacles.ts';
+import { isLasting, waitingTexts } from '../../shared/obstacles.ts';
 import { getErrorMessage } from '../../shared/node/getErrorMessage.ts';
 import { readValidatedImageFile } from '../images/readValidatedImageFile.ts';
 import { type Clock, systemClock } from '../../shared/node/systemClock.ts';
@@ -225,6 +225,7 @@ export class AiRatioAdaptationService {
       now: this.#now,
       delay: this.#delay,
       resolveSource: (path) => this.#resolveSource(path),
+      fetchPrice: (model) => this.#offers.fetchPrice(model),
       store: () => this.#file.write(),
       save: (changed) => this.#save(changed),
       announce: (changed) => this.#announce(changed),
@@ -276,7 +277,7 @@ export class AiRatioAdaptationService {
     const isTaken = isTakenOn(task, isNew, failure);
     const error = isTaken ? this.#setbacks.note(task.id, failure) : failure;
     // An order that nobody has refused may come out differently next time; its key keeps it from being paid twice.
-    const isRefused = isTaken || error instanceof ManagedHttpError;
+    const isRefused = isTaken || error instanceof ManagedHttpError || isLasting(findObstacle(error));
     const isCutOff = !isRefused || isRecoverableManagedFailure(error, isTaken);
     if (!isCutOff) delete task.isOrderOpen;
     if (task.isStopOpen && error instanceof DeniedJobError) endTask(task, 'canceled'); // nobody is left to confirm it

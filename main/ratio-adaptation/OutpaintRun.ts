@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { matchesAspectRatio } from '../../shared/aspectRatio.ts';
+import { assertAgreedPrice } from '../../shared/assertAgreedPrice.ts';
 import { detectImageMimeType, MAX_GENERATION_IMAGE_BYTES } from '../../shared/imageFileValidation.ts';
 import type { ImageMimeType } from '../../shared/records/images.ts';
 import { encodeJpegWithin } from '../images/encodeJpegWithin.ts';
@@ -17,6 +18,7 @@ import { followCloudJob } from '../generation/followCloudJob.ts';
 import { isCloudAtWork } from '../generation/isCloudAtWork.ts';
 import { JobEndedError } from '../generation/JobEndedError.ts';
 import { JobRequests } from '../generation/JobRequests.ts';
+import type { OutpaintOffers } from './OutpaintOffers.ts';
 import { endTask, isStopped, type OutpaintTask } from './OutpaintTask.ts';
 import { buildJobRequest } from './outpaintRequests.ts';
 
@@ -27,6 +29,8 @@ export interface OutpaintRunDependencies {
   now: Clock['now'];
   delay: Clock['delay'];
   resolveSource: (path: string) => Promise<string>;
+  /** What the model costs at this moment. */
+  fetchPrice: OutpaintOffers['fetchPrice'];
   /** Stores the tasks as they are. */
   store: () => Promise<void>;
   /** Renews the task's time, stores it and tells the page. */
@@ -40,21 +44,22 @@ const pollPeriod = 1000;
 /** One attempt to bring a task to its end. */
 export class OutpaintRun {
   readonly controller = new AbortController();
-  /** Its order has gone out, now or in an earlier run. */
-  hasOrdered: boolean;
   readonly #task: OutpaintTask;
   readonly #dependencies: OutpaintRunDependencies;
   readonly #requests: JobRequests;
 
   constructor(task: OutpaintTask, dependencies: OutpaintRunDependencies) {
-    this.hasOrdered = task.isOrderOpen === true;
     this.#task = task;
     this.#dependencies = dependencies;
-    this.#requests = new JobRequests(task.userId, this.controller.signal);
+    this.#requests = new JobRequests(task.userId, this.controller.signal, task.isOrderOpen === true);
   }
 
   get userId(): string {
     return this.#task.userId;
+  }
+
+  get hasOrdered(): boolean {
+    return this.#requests.hasOrdered;
   }
 
   async runTask(): Promise<void> {
@@ -96,21 +101,16 @@ export class OutpaintRun {
   /** Always under the task's one key, so that it is made and paid once. */
   async #order(): Promise<ManagedImageJob> {
     const task = this.#task;
-    this.controller.signal.throwIfAborted();
-    if (!this.hasOrdered) {
-      task.isOrderOpen = true;
-      await this.#dependencies.store(); // Also a stop after a crash must find the order.
-      this.controller.signal.throwIfAborted();
-      this.hasOrdered = true;
-    }
-    const remote = await this.#requests.send((context) =>
-      this.#dependencies.backend.createManagedImageJob({
-        ...context,
-        idempotencyKey: task.idempotencyKey,
-        request: buildJobRequest(task.model),
-        sourceImagePath: task.sourceImagePath,
-        referenceImagePaths: [],
-      }),
+    const remote = await this.#requests.order(
+      (context) =>
+        this.#dependencies.backend.createManagedImageJob({
+          ...context,
+          idempotencyKey: task.idempotencyKey,
+          request: buildJobRequest(task.model),
+          sourceImagePath: task.sourceImagePath,
+          referenceImagePaths: [],
+        }),
+      () => this.#assertWanted(),
     );
     task.remoteJobId = remote.id;
     if (task.status !== 'canceled') {
@@ -119,6 +119,20 @@ export class OutpaintRun {
     }
     await this.#dependencies.save(task);
     return remote;
+  }
+
+  /** Whoever retries it after a rise reads the new price first. */
+  async #assertWanted(): Promise<void> {
+    const task = this.#task;
+    const { fetchPrice, store } = this.#dependencies;
+    const agreedPoints = task.estimatedPoints;
+    const { estimatedPoints, pricingVersion } = await fetchPrice(task.model);
+    Object.assign(task, { estimatedPoints, pricingVersion });
+    assertAgreedPrice(agreedPoints, estimatedPoints);
+    this.controller.signal.throwIfAborted();
+    task.isOrderOpen = true;
+    await store(); // Also a stop after a crash must find the order.
+    this.controller.signal.throwIfAborted();
   }
 
   /** One attempt. Fails as long as the cloud has not confirmed it. */

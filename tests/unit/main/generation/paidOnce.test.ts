@@ -77,6 +77,9 @@ async function readOnlyJob(at: Studio): Promise<GenerationJob> {
   return jobs[0]!;
 }
 
+const listOrders = ({ createPath }: Engine) =>
+  standIn.control.log().filter(({ path, method }) => method === 'POST' && path === createPath);
+
 async function waitForRemoteJob(at: Studio): Promise<string> {
   return vi.waitUntil(() => at.database.listJobs(at.userId)[0]?.remoteJobId);
 }
@@ -346,7 +349,8 @@ describe.each(Object.entries(engines))('%s', (_name, engine) => {
     standIn.control.job({ next: { hold: true } });
     const release = studio.hold(engine.createPath);
     const generation = engine.generate(studio).catch(ignore);
-    const { id } = await vi.waitUntil(() => studio.database.listJobs(studio.userId)[0], { interval: 5 });
+    await vi.waitUntil(() => listOrders(engine).length === 1, { interval: 5 });
+    const { id } = await readOnlyJob(studio);
     await engine.cancel(studio, id);
     const suspension = engine.suspend(studio);
     release();
@@ -380,14 +384,14 @@ describe.each(Object.entries(engines))('%s', (_name, engine) => {
     standIn.control.credits({ user: studio.userId, permanent: 0 });
     const release = studio.hold(engine.createPath);
     const generation = engine.generate(studio).catch(ignore);
-    const { id } = await vi.waitUntil(() => studio.database.listJobs(studio.userId)[0], { interval: 5 });
+    await vi.waitUntil(() => listOrders(engine).length === 1, { interval: 5 });
+    const { id } = await readOnlyJob(studio);
     await engine.cancel(studio, id);
     release();
     await generation;
     await engine.resume(studio);
     expect(await readOnlyJob(studio)).toMatchObject({ status: 'canceled' });
-    const orders = standIn.control.log().filter(({ path, method }) => method === 'POST' && path === engine.createPath);
-    expect(orders).toHaveLength(1);
+    expect(listOrders(engine)).toHaveLength(1);
   });
 });
 

@@ -156,6 +156,23 @@ test('what was refused waits for the user', async () => {
   await waitFor('completed');
 });
 
+test('an order that lacked credits is not sent at a higher price before the user has read that', async () => {
+  standIn.control.credits({ user: studio.userId, permanent: 0 });
+  const { id } = await order();
+  await waitFor('failed');
+  standIn.control.credits({ user: studio.userId, permanent: 5000 });
+  standIn.control.switch({ prices: 3 });
+  await studio.outpaints.retry(studio.userId, id);
+  expect((await waitFor('failed')).errorMessage).toContain(`${price}积分涨到 ${3 * price}积分`);
+  studio.pass(3_600_000);
+  await studio.outpaints.resumeForUser(studio.userId);
+  expect([studio.outpaints.hasActiveWork(), await studio.readCharge()]).toEqual([false, 0]);
+
+  await studio.outpaints.retry(studio.userId, id);
+  await waitFor('completed');
+  expect(await studio.readCharge()).toBe(3 * price);
+});
+
 test('a retry that the disk refuses is not made up for later', async () => {
   standIn.control.rule({ match: { method: 'POST', path: '/api/generation/image-jobs' }, action: { status: 422 } });
   const { id } = await order();
