@@ -43,7 +43,7 @@ export class ImageJobRun implements JobRun {
   readonly #requests: JobRequests;
   /** Server-managed models and the vendor's own report and end a little differently. */
   readonly #isDomestic: boolean;
-  /** A job that was only now submitted gets its full time, however long ago the user ordered it. */
+  /** When the cloud took the order, or when the job was last heard of: it may have waited for hours before. */
   #startedAt: number;
   #promptsByPreset: Record<string, string>;
 
@@ -52,7 +52,7 @@ export class ImageJobRun implements JobRun {
     this.#dependencies = dependencies;
     this.#requests = new JobRequests(job.userId, dependencies.signal, !dependencies.isNew);
     this.#isDomestic = isServerManagedRequest(job.request);
-    this.#startedAt = Date.parse(job.createdAt) || dependencies.clock.now();
+    this.#startedAt = Date.parse(job.updatedAt) || dependencies.clock.now();
     this.#promptsByPreset = job.promptSnapshots ?? buildProductShotPromptSnapshots(job.request);
   }
 
@@ -142,7 +142,6 @@ export class ImageJobRun implements JobRun {
   async #submit(submission: ImageSubmission<ManagedImageJobRequest>): Promise<ManagedImageJob> {
     const { backendClient, clock } = this.#dependencies;
     const idempotencyKey = this.#job.request.idempotencyKey?.trim() || this.#job.id;
-    this.#startedAt = clock.now();
     let isHeldUp = false;
     const report = (obstacle?: Obstacle): void => {
       isHeldUp = obstacle !== undefined;
@@ -152,6 +151,7 @@ export class ImageJobRun implements JobRun {
       (context) => backendClient.createManagedImageJob({ ...submission, ...context, idempotencyKey }, report),
       () => assertNotCanceled(this.#job),
     );
+    this.#startedAt = clock.now();
     if (isHeldUp) report();
     await this.#rememberRemoteJob(remote.id);
     return remote;

@@ -101,6 +101,27 @@ test.each([cloudModel, serverManagedModel])(
   },
 );
 
+test('an order that waited for hours has its full time once the cloud has taken it, also after a restart', async () => {
+  standIn.control.job({ next: { hold: true } });
+  const letAnswerThrough = studio.hold('/api/generation/image-jobs');
+  order(cloudModel).catch(ignore);
+  await vi.waitUntil(() => standIn.control.log().some(({ path }) => path === '/api/generation/image-jobs'));
+  studio.pass(3 * 3_600_000);
+  letAnswerThrough();
+  await vi.waitUntil(() => studio.database.listJobs(studio.userId)[0]?.remoteJobId);
+  await studio.images.suspendUser(studio.userId);
+  const next = await studio.restart();
+  next.pass(3 * 3_600_000);
+  const resumed = next.images.resumePendingJobs(next.userId, ignore);
+  const countReads = (): number =>
+    standIn.control.log().filter(({ method, path }) => method === 'GET' && path.includes('image-jobs/')).length;
+  const readCount = countReads();
+  await vi.waitUntil(() => countReads() > readCount + 3);
+  standIn.control.release();
+  await resumed;
+  expect(next.database.listJobs(next.userId)).toMatchObject([{ status: 'completed' }]);
+});
+
 test('a job that is over its time costs nothing, although its first cancel was lost', async () => {
   standIn.control.job({ next: { hold: true } });
   const path = '/api/generation/image-jobs/*/cancel';
