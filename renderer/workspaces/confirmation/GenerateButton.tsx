@@ -14,7 +14,7 @@ interface GenerateButtonProps {
   onBlockedClick?: () => void;
 }
 
-/** The one button that costs something. It breathes while its work goes on. */
+/** The one button that costs something: a double click and a held key press it once. It breathes while its work goes on. */
 export function GenerateButton({
   label,
   cost,
@@ -34,7 +34,12 @@ export function GenerateButton({
       disabled={disabled && !blockedReason}
       blockedReason={disabled ? blockedReason : undefined}
       className={classNames(styles.generate, loading && styles.breathing)}
-      onClick={() => (disabled ? onBlockedClick?.() : onClick())}
+      onKeyDown={(event) => {
+        if (event.repeat && event.key === 'Enter') event.preventDefault();
+      }}
+      onClick={({ detail }) => {
+        if (detail < 2) (disabled ? onBlockedClick : onClick)?.();
+      }}
     >
       {label}
     </Button>

@@ -33,6 +33,20 @@ test('a blocked generate button explains itself instead of generating', async ()
   expect(onClick).not.toHaveBeenCalled();
 });
 
+test('a double click and a held key order once, two clicks twice', async () => {
+  const onClick = vi.fn<() => void>();
+  const screen = await render(
+    <GenerateButton label="生成" cost="12积分" loading={false} disabled={false} onClick={onClick} />,
+  );
+  const button = screen.getByRole('button');
+  await button.dblClick();
+  expect(onClick).toHaveBeenCalledTimes(1);
+  await userEvent.keyboard('{Enter>8/}');
+  expect(onClick).toHaveBeenCalledTimes(2);
+  for (let click = 0; click < 2; click += 1) await button.click();
+  expect(onClick).toHaveBeenCalledTimes(4);
+});
+
 function Shell() {
   const [layout, setLayout] = useState({ splitPercent: 68, resultHeight: 420 });
   const panes = { subtitle: '', actions: '', workflow: '', sourcePane: '', configPane: '', templatePane: '' };
