@@ -1,3 +1,4 @@
+import type { AppState } from '../../page/AppState.ts';
 import type { PageCore } from '../../page/createPageCore.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
 import { findItemJob, hasActiveItems, isEdited, isUnpaid, readItemPrice } from '../../works/generationQueue.ts';
@@ -36,8 +37,11 @@ export function createQueueEditing<Item extends AnyQueueItem>(
 ) {
   const read = (): Item[] => kind.read(store.get());
   const find = (id: string): Item | undefined => read().find((item) => item.id === id);
-  /** May start the next entry at once, which says so: what else is to be said comes before. */
-  const change = (items: Item[]): void => store.set(kind.write(items));
+  /** Each click is kept, whatever comes next. It may start an entry, which says so: what else is to be said comes before. */
+  function change(state: Partial<AppState>): void {
+    store.set(state);
+    void workspaceKeeper.saveNow();
+  }
 
   /** The user's click, and the only way by which anything is ordered. Each time is a wish of its own. */
   function order(items: readonly Item[], ids: readonly string[]): void {
@@ -48,8 +52,7 @@ export function createQueueEditing<Item extends AnyQueueItem>(
     for (const { id, jobId } of read()) {
       if (jobId && items.some((item) => item.id === id && !item.jobId)) forgetFailures(jobId);
     }
-    change(items.map((item) => (ids.includes(item.id) ? orderItem(item) : item)));
-    void workspaceKeeper.saveNow(); // a click is kept, whatever comes next
+    change(kind.write(items.map((item) => (ids.includes(item.id) ? orderItem(item) : item))));
   }
 
   const judge = (item: Item, jobs = store.get().historyJobs): QueueItemFate =>
@@ -125,19 +128,19 @@ export function createQueueEditing<Item extends AnyQueueItem>(
     }
     store.set(leaveEdit(kind, store.get()));
     const drafted = kind.returnItemToDraft(read(), id);
-    change(drafted.map((entry) => (entry.id === id ? { ...entry, editedFrom: item.status } : entry)));
+    change(kind.write(drafted.map((entry) => (entry.id === id ? { ...entry, editedFrom: item.status } : entry))));
     return item;
   }
 
   function cancelEdit(): void {
     if (read().some(isEdited)) showToast(texts.editingLeft);
-    store.set(leaveEdit(kind, store.get()));
+    change(leaveEdit(kind, store.get()));
   }
 
   function removeQueueItem(id: string): void {
     const item = find(id);
     if (item) void stopOpenOrder(item);
-    change(kind.removeItem(read(), id));
+    change(kind.write(kind.removeItem(read(), id)));
   }
 
   function retryItems(items: readonly Item[]): void {
@@ -156,13 +159,13 @@ export function createQueueEditing<Item extends AnyQueueItem>(
   function changeQueueItemPrompt(id: string, prompt: string): void {
     const isBeingTyped = store.get().typedItemId === id;
     const items = kind.updateItemPrompt(read(), id, prompt);
-    change(items.map((item) => (item.id === id && isBeingTyped ? { ...item, isBeingTyped } : item)));
+    store.set(kind.write(items.map((item) => (item.id === id && isBeingTyped ? { ...item, isBeingTyped } : item))));
   }
 
   /** The entry in whose prompt the cursor is. What was typed before is meant as it stands, and may start now. */
   function setTypedItem(typedItemId: string | null): void {
     const items = read().map((item) => (item.isBeingTyped ? { ...item, isBeingTyped: undefined } : item));
-    store.set({ typedItemId, ...kind.write(items) });
+    change({ typedItemId, ...kind.write(items) });
   }
 
   return {
@@ -178,6 +181,6 @@ export function createQueueEditing<Item extends AnyQueueItem>(
     retryUnpaidItems: (): void => retryItems(read().filter(isUnpaid)),
     changeQueueItemPrompt,
     setTypedItem,
-    clearFinishedItems: (): void => change(kind.clearFinishedItems(read())),
+    clearFinishedItems: (): void => change(kind.write(kind.clearFinishedItems(read()))),
   };
 }
