@@ -77,7 +77,7 @@ export function createImageGeneration(
     if (isServerManaged && domesticModel) {
       return (await bridge.quoteDomesticImageJob(buildDomesticQuoteRequest(request, domesticModel))).estimatedPoints;
     }
-    await core.status.loadCatalogue('managedImageModels');
+    if (request.providerId === 'tovira-cloud') await core.status.loadCatalogue('managedImageModels');
     return estimateRequestCostCents(request, store.get().managedImageModels);
   }
 

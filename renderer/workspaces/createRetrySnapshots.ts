@@ -1,9 +1,10 @@
-import { estimateRequestCostCents } from '../../shared/creditPricing.ts';
+import { getUnitPriceCents } from '../../shared/creditPricing.ts';
 import { findProductPhoto } from '../../shared/productOrigins.ts';
 import type { ImageGenerationJob, ProductShotRequest } from '../../shared/records/generation.ts';
 import type { ImportedImage } from '../../shared/records/images.ts';
 import type { AppState } from '../page/AppState.ts';
 import { qualityOption } from '../works/displayNames.ts';
+import { findItemJob, readItemPrice } from '../works/generationQueue.ts';
 import { generationCapabilityOrder, resolveCapabilityForOutputCount } from '../works/generationModes.ts';
 import { failedPresetIds, listMadeWorks } from '../works/jobRecords.ts';
 import type { ImageQueueSnapshot } from '../works/queueRecords.ts';
@@ -16,7 +17,7 @@ export function createRetrySnapshots(
   toFileUrl: (path: string) => string,
 ): ImageQueueSnapshot[] {
   const { idempotencyKey: _key, ...ordered } = job.request;
-  const { importedImages, referenceImages, ratioAdaptedImages, managedImageModels } = state;
+  const { importedImages, referenceImages, ratioAdaptedImages, managedImageModels, imageQueue } = state;
   const knownImages = [...importedImages, ...referenceImages, ...Object.values(ratioAdaptedImages)];
   /** The page may have forgotten it; its file is what counts. */
   const findImage = (path: string, originalPath = path, originalName?: string): ImportedImage =>
@@ -33,6 +34,12 @@ export function createRetrySnapshots(
   const { domesticModel, displayName } = findImageModelFacts(state, providerId, modelId);
   const size = domesticModel?.sizePresets.find(({ id }) => id === ordered.sizePresetId);
   const works = listMadeWorks(job);
+  const listPrice = domesticModel
+    ? (domesticModel.pointsBySize?.[ordered.sizePresetId ?? ''] ?? 0)
+    : getUnitPriceCents(ordered, managedImageModels);
+  /** What the user has agreed to for each picture, as long as its entry tells. */
+  const item = imageQueue.find((each) => findItemJob([job], each));
+  const unitPrice = item ? readItemPrice(item) / (ordered.presetIds.length * ordered.outputCount) : listPrice;
 
   return failedPresetIds(job).flatMap((presetId) => {
     const outputCount =
@@ -54,9 +61,7 @@ export function createRetrySnapshots(
       promptRequired: false,
       modelDisplayName: displayName,
       qualityDisplayName: size?.label ?? qualityOption(modelId, ordered.quality ?? 'standard').label,
-      estimatedCostCents: domesticModel
-        ? (domesticModel.pointsBySize?.[ordered.sizePresetId ?? ''] ?? 0) * outputCount
-        : estimateRequestCostCents(request, managedImageModels),
+      estimatedCostCents: unitPrice * outputCount,
     };
   });
 }

@@ -31,6 +31,7 @@ export function createVideoGeneration(core: PageCore, { autoExportVideoJob }: Re
     }),
     clearedProgress: { videoProgress: null },
     readPrice: async ({ snapshot: { request } }) => {
+      await core.status.loadCatalogue('managedVideoModels');
       const model = store
         .get()
         .managedVideoModels.find(

@@ -1,5 +1,6 @@
 import { CopyPlus, ImagePlus, Type } from 'lucide-react';
 import { formatCredits } from '../../../shared/creditPricing.ts';
+import { uiTexts } from '../../ui/uiTexts.ts';
 import { explainImageQueueFailure } from './explainImageQueueFailure.ts';
 import { queueStatusLabel, shownStatus } from '../../works/generationQueue.ts';
 import { imageQueueItemKindLabel, imageQueueItemName, validateImageQueueItem } from './imageQueue.ts';
@@ -103,7 +104,7 @@ export function ImageQueueItemCard({ item, position, jobs, obstacle, ...actions 
         snapshot.qualityDisplayName,
         `${request.outputCount} 张`,
         `${request.presetIds.length} 个模板`,
-        formatCredits(snapshot.estimatedCostCents),
+        snapshot.estimatedCostCents ? formatCredits(snapshot.estimatedCostCents) : uiTexts.missingPrice,
       ]}
       problem={validateImageQueueItem(item)}
       removeLabel={`移除队列项目 ${position}`}

@@ -1,6 +1,7 @@
 import { CopyPlus, ImagePlus } from 'lucide-react';
 import { formatCredits } from '../../../shared/creditPricing.ts';
 import { getVideoPromptPreset } from '../../../shared/videoPromptPresets.ts';
+import { uiTexts } from '../../ui/uiTexts.ts';
 import { shownStatus } from '../../works/generationQueue.ts';
 import { QueueDialog, type QueueProps } from './QueueDialog.tsx';
 import { QueueItemCard, QueueItemFailure, QueueItemOutcome } from './QueueItemCard.tsx';
@@ -63,7 +64,7 @@ export function VideoQueueDialog({
               request.resolution.toUpperCase(),
               `${request.durationSeconds}s`,
               request.enableAudio ? '含音频' : '无音频',
-              `${estimate} ${formatCredits(estimatedCostPoints)}`,
+              estimatedCostPoints ? `${estimate} ${formatCredits(estimatedCostPoints)}` : uiTexts.missingPrice,
             ]}
             problem={validateVideoQueueItem(item)}
             removeLabel="移除视频队列项目"

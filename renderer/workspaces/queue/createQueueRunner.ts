@@ -14,7 +14,7 @@ import type { ToastTone } from '../../ui/StatusToast.tsx';
 import { combineStops } from '../../utils/combineStops.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
 import { askForPrice } from '../../works/askForPrice.ts';
-import { findItemJob, orderKeyOf } from '../../works/generationQueue.ts';
+import { findItemJob, orderKeyOf, readItemPrice } from '../../works/generationQueue.ts';
 import { countMadeWorks, isActiveJob } from '../../works/jobRecords.ts';
 import { judgeQueueItem } from '../../works/judgeQueueItem.ts';
 import type { AnyQueueItem } from '../../works/queueRecords.ts';
@@ -77,6 +77,8 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
   const { texts } = work;
   /** How often each entry has been cut off. */
   const setbacks = new Map<string, number>();
+  /** Drafts that were made before their price had arrived. */
+  const pricedLater = new Set<string>();
 
   /** May start the next entry at once, which says so: what else is to be said comes before. */
   const changeQueue = (change: (items: Item[]) => Item[]): void =>
@@ -111,7 +113,15 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
   /** Looks after all entries. Each change asks for the next look. */
   function attend(): void {
     const isChanged = kind.read(store.get()).some((item) => takeNews(item, findJob(item)));
-    if (!isChanged) startNext();
+    if (isChanged) return;
+    for (const item of kind.read(store.get())) if (item.status === 'draft' && !readItemPrice(item)) findPrice(item);
+    startNext();
+  }
+
+  function findPrice(item: Item): void {
+    if (pricedLater.has(item.id)) return;
+    pricedLater.add(item.id);
+    renewPrice(item).catch(() => pricedLater.delete(item.id));
   }
 
   function startNext(): void {
@@ -173,16 +183,16 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
     if (item.jobId) await loadHistory();
     const job = findJob(item);
     if (job) return { ...job.request, idempotencyKey: orderKeyOf(job) };
-    await assertPrice(item);
+    const { price } = item.order!;
+    if (price) assertAgreedPrice(price, await renewPrice(item)); // else nobody has named one, and it waits for none
     return { ...(await work.prepareRequest(item)), idempotencyKey } as Job['request'];
   }
 
-  /** The entry names its new price, and waits for the user when it is a higher one. */
-  async function assertPrice(item: Item): Promise<void> {
+  /** From here on the entry names what it costs now. */
+  async function renewPrice(item: Item): Promise<number | undefined> {
     const price = await askForPrice(() => work.readPrice(item));
-    if (price === undefined) return;
-    changeQueue((items) => kind.setItemPrice(items, item.id, price));
-    assertAgreedPrice(item.order?.price, price);
+    if (price !== undefined) changeQueue((items) => kind.setItemPrice(items, item.id, price));
+    return price;
   }
 
   /** Whatever passes ends no order. */

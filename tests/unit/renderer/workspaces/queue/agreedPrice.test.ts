@@ -28,7 +28,7 @@ const pictures: Pick<Wish, 'read' | 'retry'> = {
   retry: ({ page }) => page.imageGeneration.retryUnpaidItems(),
 };
 
-const wishes: Record<string, Wish> = {
+const wishes = {
   'a picture of the cloud': {
     ...pictures,
     price: 8,
@@ -56,9 +56,9 @@ const wishes: Record<string, Wish> = {
       page.videoGeneration.enqueueVideoConfiguration('queued');
     },
   },
-};
+} satisfies Record<string, Wish>;
 
-test.for(Object.entries(wishes))('%s that waits is not ordered at a higher price', async ([, wish]) => {
+test.for(Object.entries<Wish>(wishes))('%s that waits is not ordered at a higher price', async ([, wish]) => {
   const studio = await openStudio(standIn);
   const seller = await openSellerPage(studio);
   const { store } = seller.page;
@@ -87,3 +87,76 @@ test.for(Object.entries(wishes))('%s that waits is not ordered at a higher price
   seller.close();
   await studio.close();
 });
+
+const readStatuses = (wish: Wish, { page }: SellerPage): string =>
+  wish
+    .read(page.store.get())
+    .map(({ status }) => status)
+    .join();
+
+test.for(Object.entries<Wish>(wishes))(
+  '%s that was ordered without a line is not paid dearer after a restart',
+  async ([, wish]) => {
+    const studio = await openStudio(standIn);
+    const seller = await openSellerPage(studio);
+    const isOrdered = (): boolean => wish.read(seller.page.store.get()).length > 0;
+    studio.meddle((_path, send) => (isOrdered() ? Promise.reject(new TypeError('fetch failed')) : send()));
+    await wish.order(seller, '放在木桌上');
+    await vi.waitUntil(() => seller.page.store.get().obstacle);
+    await seller.whenSaved();
+    seller.close();
+
+    standIn.control.switch({ prices: 3 });
+    const next = await studio.restart();
+    const later = await openSellerPage(next);
+    await vi.waitUntil(() => readStatuses(wish, later) === 'failed');
+    expect(await next.readCharge()).toBe(0);
+    wish.retry(later);
+    await vi.waitUntil(() => readStatuses(wish, later) === 'completed');
+    expect(await next.readCharge()).toBe(3 * wish.price);
+    later.close();
+    await next.close();
+  },
+);
+
+test('what a partly failed order still owes is not ordered at a higher price', async () => {
+  const wish = wishes['a picture of the cloud'];
+  const studio = await openStudio(standIn);
+  const seller = await openSellerPage(studio);
+  const { store, imageGeneration, status } = seller.page;
+  store.set({ imageOutputCount: 3, imageCapability: 'image_to_image_batch' });
+  standIn.control.job({ next: { make: 1 } });
+  await wish.order(seller, '放在木桌上');
+  await vi.waitUntil(() => readStatuses(wish, seller) === 'partial');
+  standIn.control.switch({ prices: 3 });
+  await status.loadCatalogue('managedImageModels');
+  imageGeneration.retryFailedTemplates(store.get().activeImageJob);
+  await vi.waitUntil(() => readStatuses(wish, seller) === 'partial,failed');
+  expect(store.get().imageQueue[1]!.errorMessage).toContain('16积分涨到 48积分');
+  expect(await studio.readCharge()).toBe(8);
+  seller.close();
+  await studio.close();
+});
+
+test.for([true, false])(
+  'a draft that was made before its price had arrived starts, whether it came since: %s',
+  async (comes) => {
+    const studio = await openStudio(standIn);
+    const seller = await openSellerPage(studio);
+    const { store, imageGeneration } = seller.page;
+    const path = '/api/generation/image-quotes';
+    const letPriceThrough = studio.hold(path);
+    store.set({ imageProviderId: 'volcano', imageModelId: 'doubao-seedream-5-lite', imagePrompt: '放在木桌上' });
+    imageGeneration.enqueueImageConfiguration('draft');
+    if (comes) {
+      letPriceThrough();
+      await store.until(({ imageQueue }) => imageQueue[0]!.snapshot.estimatedCostCents === 4);
+    }
+    imageGeneration.startImageDrafts();
+    await store.until(({ imageQueue }) => imageQueue[0]!.status === 'completed');
+    expect(await studio.readCharge()).toBe(4);
+    letPriceThrough();
+    seller.close();
+    await studio.close();
+  },
+);
