@@ -59,6 +59,11 @@ test.for(Array.from({ length: last - first + 1 }, (_, index) => first + index))(
     const wishes = createWishes();
     let productCount = 0;
     const queue = (): ImageQueueItem[] => page.store.get().imageQueue;
+    /** By the key of the order, in credits. */
+    const agreedPrices = new Map<string, number>();
+    const noteOrders = (): void => queue().forEach(({ order }) => order && agreedPrices.set(order.key, order.price));
+    /** Orders that may have been taken when a price changed: they go on whatever they cost. */
+    const sentBefore = new Set<string | undefined>();
     const pick = (...statuses: string[]): ImageQueueItem | undefined => {
       const items = queue().filter(({ status, editedFrom }) => statuses.includes(status) && !editedFrom);
       return items[roll(items.length || 1)];
@@ -70,13 +75,22 @@ test.for(Array.from({ length: last - first + 1 }, (_, index) => first + index))(
       const isTaken = page.imageGeneration.enqueueImageConfiguration(status);
       if (isTaken && status === 'queued') wishes.order(name);
     };
+    const finishSentence = (item: ImageQueueItem): void => {
+      page.imageGeneration.changeQueueItemPrompt(item.id, `${nameOf(item)} 把杯子放在窗边。`);
+      page.imageGeneration.setTypedItem(null);
+    };
     const isOpen = ({ status }: ImageQueueItem): boolean => ['queued', 'running'].includes(status);
 
     const acts: Record<string, () => unknown> = {
       order: () => describe('queued'),
       draft: () => describe('draft'),
       start: () => {
-        for (const item of queue()) if (item.status === 'draft' && !item.editedFrom) wishes.order(nameOf(item));
+        for (const item of queue()) {
+          if (item.status !== 'draft' || item.editedFrom) continue;
+          // A sentence that a kill has cut off is finished first.
+          if (!item.snapshot.request.productBrief!.endsWith('。')) finishSentence(item);
+          wishes.order(nameOf(item));
+        }
         page.imageGeneration.startImageDrafts();
       },
       type: async () => {
@@ -89,8 +103,7 @@ test.for(Array.from({ length: last - first + 1 }, (_, index) => first + index))(
           if (item.status === 'queued') wishes.stop(nameOf(item)); // nobody knows how the sentence was to end
           return acts['kill']!();
         }
-        page.imageGeneration.changeQueueItemPrompt(item.id, `${nameOf(item)} 把杯子放在窗边。`);
-        page.imageGeneration.setTypedItem(null);
+        finishSentence(item);
       },
       adjust: async () => {
         const item = pick('queued', 'draft', 'failed', 'canceled', 'completed');
@@ -138,6 +151,12 @@ test.for(Array.from({ length: last - first + 1 }, (_, index) => first + index))(
         for (const item of queue()) if (item.order?.isUnpaid && item.status === 'failed') wishes.repeat(nameOf(item));
         page.imageGeneration.retryUnpaidItems();
       },
+      'change prices': () => {
+        for (const { order, status } of queue()) if (status === 'running') sentBefore.add(order?.key);
+        for (const { request } of studio.database.listPendingImageJobs(studio.userId))
+          sentBefore.add(request.idempotencyKey);
+        standIn.control.switch({ prices: 1 + roll(3) });
+      },
       flicker: () => {
         let left = 1 + roll(4);
         const isAnswerLost = roll(2) === 0;
@@ -165,6 +184,7 @@ test.for(Array.from({ length: last - first + 1 }, (_, index) => first + index))(
       const name = Object.keys(acts)[roll(Object.keys(acts).length)]!;
       log.push(name);
       await acts[name]!();
+      noteOrders();
       await pause(roll(20));
     }
 
@@ -175,12 +195,14 @@ test.for(Array.from({ length: last - first + 1 }, (_, index) => first + index))(
       async () => {
         acts['release']!();
         acts['top up']!();
+        noteOrders();
         window.dispatchEvent(new Event('online'));
         await page.status.loadHistory();
         for (const item of queue()) {
           if (item.status === 'failed' && wishes.read(nameOf(item))[0] > 0)
             page.imageGeneration.retryQueueItem(item.id);
         }
+        noteOrders();
         return (
           studio.database.listPendingImageJobs(studio.userId).length === 0 &&
           !queue().some(isOpen) &&
@@ -201,7 +223,15 @@ test.for(Array.from({ length: last - first + 1 }, (_, index) => first + index))(
       expect(count, `product ${index} after ${story}`).toBeLessThanOrEqual(most);
     }
     expect(made.filter((prompt) => !prompt.endsWith('。'))).toEqual([]);
-    expect(await studio.readCharge()).toBe(made.length * price);
+    let charge = 0;
+    for (const { request, results, chargedPoints = 0 } of jobs) {
+      charge += chargedPoints;
+      expect(chargedPoints > 0, `paid for pictures after ${story}`).toBe(results.length > 0);
+      const key = request.idempotencyKey!;
+      const most = sentBefore.has(key) ? Infinity : agreedPrices.get(key)!;
+      expect(chargedPoints, `a price after ${story}`).toBeLessThanOrEqual(most);
+    }
+    expect(await studio.readCharge()).toBe(charge);
     close();
     await studio.close();
   },
