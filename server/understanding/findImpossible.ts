@@ -1,5 +1,5 @@
 import { parts } from './readPaint.ts';
-import { isAt } from './readSurroundings.ts';
+import { isAt, readPlace } from './readSurroundings.ts';
 
 const person =
   '(?:人物|美女|帅哥|主播|手模|[男女](?:孩子?|生|人|士)|小姐姐|姑娘|小伙子?|妈妈|爸爸|宝宝|婴儿|小孩|孩子|儿童|小朋友|老人|情侣)';
@@ -23,7 +23,7 @@ const impossible = [
   '手[里上中心]*(?:拿|握|捧|端|提|举|托)着|^手[持握捧]着?$|一?只手(?![就也都能可])',
   `(?:[加放撒摆铺倒配冒溅飘]|点缀)${some}.{0,2}${thing}(?=$|[进在飘落溅升滴和跟或、]|什么|之类|[点装][缀饰])|^${thing}.{0,4}[飘落溅升滴]`,
   `(?:${beside}|[桌台]上|[加放撒摆配补]).{0,3}[一两几三有][片朵颗束枝本杯盘碗支把](?![光装也就能可都])\\p{Script=Han}`,
-  `${beside}(?:再|要)?(?:[放摆坐]|来)[个点些一只](?!.*[光影字空白])`,
+  `${beside}(?:再|要)?(?:[放摆坐]|来)[个点些一只](?!.*(?:[光影字空白]|绿植|植物|礼[物盒]))`,
   `(?:加上?|装上|配上?)(?:一?个)?${parts}$|(?:去掉|删[掉除]|移除|拿掉|抹掉|[Pp]掉).{0,4}${parts}$|^把?.{0,4}${parts}(?:去掉|删[掉除]|移除|拿掉|抹掉|[Pp]掉)`,
   '(?:展示|拍|看(?!起|上去)|露|要|转|给).{0,6}(?:[背侧反]面|底部|里面|内部|剖面)|把.{0,2}[背反]面|^(?:[背侧反]面|[俯仰]视图?|[俯仰]拍|平铺|爆炸图)(?:角度|视角|图|照|拍摄?)*$|换个?(?:角度|视角|方向|机位)',
   '^(?:把.{1,6}|[能想要]|帮我|最好)?[切掰剥打拆剖掀拧揭]开(?:看|[一两]|露|来|最好|后?的?样子|$)',
@@ -39,4 +39,4 @@ export const findImpossible = (phrase: string): string | undefined =>
 
 /** The phrase, when the product is to be at one of these places; 能上飞机 praises it. */
 export const findElsewhere = (phrase: string): string | undefined =>
-  isAt(phrase, elsewhere) && !/[能可]/.test(phrase) ? phrase : undefined;
+  isAt(phrase, elsewhere) && !readPlace(phrase) && !/[能可]/.test(phrase) ? phrase : undefined;

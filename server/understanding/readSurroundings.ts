@@ -60,7 +60,7 @@ export function readColouring(phrase: string): Pick<Wishes, 'ground' | 'tint'> |
 function readGround(phrase: string): Colour | undefined {
   const [, before = '', after = ''] = new RegExp(`^(.*?)${backdrop}色?(.*)$`).exec(phrase) ?? [];
   const beside = new RegExp(`${hue}${tone}$`).exec(before.slice(-6))?.[0] ?? '';
-  return readShortColour(after) ?? readShortColour(beside);
+  return readShortColour(after.replace(/^.*[换改]成/, '')) ?? readShortColour(beside);
 }
 
 /** Not a complaint: 太灰了, 颜色偏黄 */

@@ -4,7 +4,7 @@ const colours = {
   'gr[ea]y': '灰',
   pink: '粉',
   red: '红',
-  yellow: '黄',
+  beige: '米',
   green: '绿',
   blue: '蓝',
 };
