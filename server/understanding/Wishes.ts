@@ -26,6 +26,7 @@ export interface Wishes {
   facts: string[];
   measures: Measure[];
   button?: string;
+  /** Where the first of the words are wished to stand. */
   corner?: Corner;
   /** The user wants something to be written, but leaves it open what. */
   isTitled: boolean;
