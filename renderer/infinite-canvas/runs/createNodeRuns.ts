@@ -8,7 +8,6 @@ import type { CanvasState } from '../CanvasState.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { createId } from '../../utils/createId.ts';
 import { isInfiniteCanvasGenerationNode, isModelNodeKind } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
-import { isTerminalRunStep } from './canvasRunSteps.ts';
 import type { NodeCancels } from './createNodeCancels.ts';
 import { createNodeRequests, type LocalNodeRun } from './createNodeRequests.ts';
 import type { WorkflowRun } from './createWorkflowRun.ts';
@@ -81,9 +80,11 @@ export function createNodeRuns(
     const findItem = ({ queueItems }: CanvasState): CanvasQueueItem | undefined =>
       queueItems.find(({ id }) => id === itemId);
     await retryRunnerQueueItem(findItem(store.get())!, nodeId);
+    // It may be stopped, or not be confirmed at all.
     await store.until((state) => {
-      const status = findItem(state)?.status;
-      return !status || isTerminalRunStep({ status });
+      const { status, agreedPoints = {} } = findItem(state) ?? {};
+      const isToBeMade = status === 'running' || (status === 'pending' && Object.keys(agreedPoints).length > 0);
+      return !state.runConfirmation && !isToBeMade;
     });
   }
 
