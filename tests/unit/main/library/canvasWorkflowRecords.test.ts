@@ -101,6 +101,18 @@ test.each<[before: Partial<CanvasRunStep>, selected: number[] | undefined]>([
   expect(step.selectedOutputIndices).toEqual(selected);
 });
 
+test('what is removed here last stays away, although the clock of the computer that made it is ahead', async () => {
+  const { database, project, projectId } = await openWorkflow();
+  const workflowSnapshot = { nodes: project.workflowNodes, edges: [], settings: {} as never };
+  await database.upsertCanvasWorkflowRun(createRun(projectId, 'run', { workflowSnapshot }));
+  const updatedAt = new Date(Date.now() + 600_000).toISOString();
+  await database.upsertCanvasRunStep(createStep('run', 'a', { status: 'completed', outputPaths, updatedAt }));
+  const arriving = database.getCloudSyncCanvasSnapshot('ann', projectId)!;
+  await database.dismissCanvasRunStepOutput('ann', { source: createSource(projectId) });
+  await database.upsertCloudCanvasSnapshot(arriving);
+  expect(database.listCanvasRunSteps('run')).toMatchObject([{ dismissedOutputIndices: [1] }]);
+});
+
 interface Interruption {
   item: CanvasQueueStatus;
   run: CanvasQueueStatus | null;

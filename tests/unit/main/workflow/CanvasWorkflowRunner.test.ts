@@ -3,19 +3,15 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { AppDatabase } from '../../../../main/library/AppDatabase.ts';
-import { AccountService } from '../../../../main/account/AccountService.ts';
-import { CloudLibrarySyncService } from '../../../../main/sync/CloudLibrarySyncService.ts';
-import { GenerationGates } from '../../../../main/generation/GenerationGates.ts';
 import { CanvasWorkflowRunner } from '../../../../main/workflow/CanvasWorkflowRunner.ts';
-import { createCanvasWorkflowRunner } from '../../../../main/workflow/createCanvasWorkflowRunner.ts';
 import type {
   CanvasRunnerProgress,
   CanvasRunStep,
   WorkflowNode,
   WorkflowSettings,
 } from '../../../../shared/records/workflow.ts';
-import { ProductShotService } from '../../../../main/generation/ProductShotService.ts';
 import { delay } from '../../../../shared/node/delay.ts';
+import { connectStudio, openLaptop } from '../../../doubles/openLaptop.ts';
 import { openStudio, type Studio } from '../../../doubles/openStudio.ts';
 import { type StandIn, startStandIn } from '../../../doubles/startStandIn.ts';
 import { createNode, createWorkflow } from '../library/canvasRecords.ts';
@@ -62,12 +58,15 @@ async function openWorkflow(settings: Partial<WorkflowSettings> = {}, change: Pa
   const { database, userId } = studio;
   const { id } = await database.saveCanvasProject(userId, { ...createWorkflow(nodes), workflowEdges });
   await database.updateCanvasWorkflowSettings(userId, id, settings);
-  const read = (at = studio) => {
+  const read = (at: Pick<Studio, 'database'> = studio) => {
     const queue = at.database.listCanvasQueue(userId, id);
     const steps = queue.flatMap(({ activeRunId }) => (activeRunId ? at.database.listCanvasRunSteps(activeRunId) : []));
     return { queue, steps, items: queue.map(({ status }) => status) };
   };
-  const waitFor = (isReached: (steps: CanvasRunStep[], items: string[]) => boolean, at = studio) =>
+  const waitFor = (
+    isReached: (steps: CanvasRunStep[], items: string[]) => boolean,
+    at: Pick<Studio, 'database'> = studio,
+  ) =>
     vi.waitUntil(() => {
       const { steps, items } = read(at);
       return isReached(steps, items);
@@ -200,46 +199,24 @@ test('equal nodes of a workflow make pictures of their own', async () => {
 test('two computers that take up the same picture pay for it once, and have it once', async () => {
   const { runner, userId, projectId, waitFor } = await openWorkflow();
   await runner.enqueueFiles(userId, projectId, [photos[0]!]);
-  const folder = join(studio.folder, 'laptop');
-  const database = new AppDatabase(folder);
-  await database.init();
-  await database.upsertCloudCanvasSnapshot(studio.database.getCloudSyncCanvasSnapshot(userId, projectId)!);
-  const { client, canvasAssets, videos } = studio;
-  const images = new ProductShotService(folder, database, client);
-  const accountService = new AccountService(client);
-  const ofLaptop = createCanvasWorkflowRunner({
-    userDataPath: folder,
-    database,
-    backendClient: client,
-    canvasAssetService: canvasAssets,
-    productShotService: images,
-    videoGenerationService: videos,
-    generationGates: new GenerationGates({
-      accountService,
-      productShotService: images,
-      videoGenerationService: videos,
-    }),
-    onProgress: ignore,
-  });
-  const laptop = { ...studio, database };
+  const { database } = studio;
+  const laptop = await openLaptop(studio);
+  await laptop.database.upsertCloudCanvasSnapshot(database.getCloudSyncCanvasSnapshot(userId, projectId)!);
 
-  await Promise.all([runner.start(userId, projectId), ofLaptop.start(userId, projectId)]);
+  await Promise.all([runner.start(userId, projectId), laptop.workflows.start(userId, projectId)]);
   await waitFor(areAll('completed'));
   await waitFor(areAll('completed'), laptop);
   expect(await studio.readCharge()).toBe(2 * price);
 
-  const libraries = [studio, { ...laptop, folder }];
-  const syncs = libraries.map((one) => {
-    return new CloudLibrarySyncService({ userDataPath: one.folder, database: one.database, backendClient: client });
-  });
-  for (let round = 0; round < 3; round += 1) for (const sync of syncs) await sync.syncNow();
+  const libraries = [connectStudio(studio), laptop];
+  for (let round = 0; round < 3; round += 1) for (const { sync } of libraries) await sync.syncNow();
   const [works, worksOfLaptop] = libraries.map((one) => one.database.listJobs(userId).map(({ id }) => id));
   expect(works).toHaveLength(2);
   expect(worksOfLaptop).toEqual(works);
   for (const one of libraries) {
     for (const { results } of one.database.listJobs(userId)) expect(results).toHaveLength(1);
   }
-  await database.whenIdle();
+  await laptop.database.whenIdle();
 });
 
 test('after a pause, a retry orders only what is missing', async () => {

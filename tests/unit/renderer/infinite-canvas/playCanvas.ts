@@ -15,6 +15,7 @@ import { openStudio, type Studio } from '../../../doubles/openStudio.ts';
 import type { StandIn } from '../../../doubles/startStandIn.ts';
 import { createRandom } from '../personal-canvas/createPicture.ts';
 import { makeEdge, makeNode } from './graph.ts';
+import { watchTexts } from './watchTexts.ts';
 
 const mostPhotos = 6;
 const mostNodes = 5;
@@ -44,6 +45,16 @@ export async function playCanvas(standIn: StandIn, { seed, days, log }: Play): P
   /** The same for runs of single cards. */
   const announcedRuns = new Map<string, number>();
   const productOfItem = new Map<string, string>();
+  const texts = watchTexts();
+  /** Until the user runs something again, nothing is made after it. */
+  let stoppedAt = Infinity;
+
+  let stopSaving = (): void => undefined;
+  function follow(): void {
+    texts.follow(canvas, studio);
+    stopSaving = canvas.saving.start();
+  }
+  follow();
 
   const getState = () => canvas.store.get();
   const nameProduct = ({ sourcePath }: CanvasQueueItem): string => nameFile(sourcePath);
@@ -93,6 +104,7 @@ export async function playCanvas(standIn: StandIn, { seed, days, log }: Play): P
     const { runConfirmation } = getState();
     if (!runConfirmation) return;
     if (!isSure) return canvas.runs.cancelWorkflowRun();
+    stoppedAt = Infinity;
     listItems();
     const { products } = listCharges();
     for (const { queueItemId, estimatedPoints = 0 } of runConfirmation.images) {
@@ -114,12 +126,14 @@ export async function playCanvas(standIn: StandIn, { seed, days, log }: Play): P
     const start = startCount;
     await canvas.saving.saveInfiniteCanvas({ silent: true });
     const { id } = getState().project;
+    stopSaving();
     canvas.close();
     const { cloudWork, workflows: former } = studio;
     await cloudWork.suspendUserCloudWork(userId);
     await vi.waitUntil(() => !former.hasActiveWork());
     studio = await studio.restart();
     canvas = await openCanvas(studio);
+    follow();
     await canvas.projects.openInfiniteCanvasProject(id);
     const { images, workflows } = studio;
     isResuming = true;
@@ -152,7 +166,10 @@ export async function playCanvas(standIn: StandIn, { seed, days, log }: Play): P
     if (!card || canvas.runs.findRunControl(card.id) !== 'run') return;
     const { points = 0, mendingPoints } = deriveNodeOrders(getState()).get(card.id) ?? {};
     const { runs } = listCharges();
-    await canvas.runs.runCanvasNode(card.id);
+    if (mendingPoints !== undefined) stoppedAt = Infinity;
+    const releasing = setInterval(() => standIn.control.release(), 100); // it is waited for
+    const isAsked = canvas.store.until(({ runConfirmation }) => runConfirmation !== null);
+    await Promise.race([isAsked, canvas.runs.runCanvasNode(card.id)]).finally(() => clearInterval(releasing));
     const { runId = '' } = getState().project.workflowNodes.find(({ id }) => id === card.id) ?? {};
     if (mendingPoints === undefined) announcedRuns.set(runId, (runs.get(runId) ?? 0) + points);
     await confirm();
@@ -195,7 +212,9 @@ export async function playCanvas(standIn: StandIn, { seed, days, log }: Play): P
     undo: () => stepBack(canvas.editing.undoCanvasChange),
     redo: () => stepBack(canvas.editing.redoCanvasChange),
     run: async () => {
+      const isStop = getState().runnerState?.intent === 'running';
       await canvas.runs.runOrStopWorkflow();
+      stoppedAt = isStop ? Date.now() : stoppedAt;
       await confirm();
     },
     cancel: async () => {
@@ -204,6 +223,7 @@ export async function playCanvas(standIn: StandIn, { seed, days, log }: Play): P
     },
     retry: async () => {
       const item = pick(getState().queueItems.filter(({ status }) => !['pending', 'running'].includes(status)));
+      stoppedAt = Infinity;
       if (item) await canvas.runs.retryRunnerQueueItem(item);
       await confirm();
     },
@@ -219,7 +239,10 @@ export async function playCanvas(standIn: StandIn, { seed, days, log }: Play): P
       const path = random() < 0.5 ? pickPhoto() : undefined;
       if (path) await canvas.runs.removeQueueNodeImage('queue', path);
     },
-    runOut: () => random() < 0.3 && standIn.control.credits({ user: userId, permanent: 8 * Math.floor(random() * 4) }),
+    runOut: async () => {
+      await rest(); // what is on its way has its credits already
+      if (random() < 0.3) standIn.control.credits({ user: userId, permanent: 8 * Math.floor(random() * 4) });
+    },
     reprice: async () => {
       await rest(); // an order that is on its way can't be held back
       standIn.control.switch({ prices: pick([1, 1.5, 2]) });
@@ -269,6 +292,12 @@ export async function playCanvas(standIn: StandIn, { seed, days, log }: Play): P
       if (!isTold && forgotten.length > 0) complain(`${forgotten.length} products wait for nothing`);
     }
     const jobs = studio.database.listAllStoredJobs(userId);
+    for (const job of jobs) {
+      if (!texts.isFromItsTime(job)) complain(`${job.request.idempotencyKey} was made from a text that was gone`);
+      const isOfWorkflow = studio.database.getCanvasWorkflowRun(userId, runOfJob(job)) !== null;
+      const isLate = Date.parse(job.createdAt) > stoppedAt;
+      if (isOfWorkflow && isLate) complain(`${job.request.idempotencyKey} was ordered after a stop`);
+    }
     for (const item of getState().queueItems) {
       canvas.store.set(showProduct(item.id));
       for (const node of deriveDisplayedNodes(getState())) {
@@ -316,6 +345,7 @@ export async function playCanvas(standIn: StandIn, { seed, days, log }: Play): P
     if (log) console.log(diary.join('\n'));
     standIn.control.release();
     standIn.control.reset();
+    stopSaving();
     canvas.close();
     await studio.close();
   }
