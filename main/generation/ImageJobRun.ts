@@ -9,7 +9,11 @@ import type {
 import type { Obstacle } from '../../shared/obstacles.ts';
 import { normalizeProviderError } from './normalizeProviderError.ts';
 import type { ManagedImageJob, ManagedImageJobRequest } from '../cloud/managedJobRecords.ts';
-import { ManagedNetworkError, ManagedSessionPausedError } from '../cloud/managedRequestErrors.ts';
+import {
+  ManagedNetworkError,
+  ManagedSessionPausedError,
+  UnconfirmedCancelError,
+} from '../cloud/managedRequestErrors.ts';
 import { MAX_IMAGE_ARTIFACT_BYTES, resolveContainedJobDirectory } from './artifactFiles.ts';
 import { downloadManagedResults, listMadeResults } from './downloadManagedResults.ts';
 import { followCloudJob } from './followCloudJob.ts';
@@ -32,7 +36,6 @@ const unreadableCatalogue = '暂时无法读取云端模型目录。';
 
 /** The remote life of one image job: created once, followed to its end, its pictures fetched. */
 export class ImageJobRun implements JobRun {
-  hasEnded = false;
   readonly texts = {
     canceled: '任务已停止。',
     stopping: '停止请求已保存，软件会继续确认云端状态。',
@@ -59,7 +62,6 @@ export class ImageJobRun implements JobRun {
   async run(): Promise<void> {
     const folder = resolveContainedJobDirectory(this.#dependencies.generatedDir, this.#job.id);
     const ended = await this.#follow(await this.#open());
-    this.hasEnded = true;
     this.#job.chargedPoints = ended.chargedPoints;
     if (!(await this.#dependencies.persist())) throw new JobEndedError(deletedJob);
     await this.#download(ended, folder);
@@ -186,14 +188,15 @@ export class ImageJobRun implements JobRun {
     });
   }
 
-  /** What was made in time has been paid and is fetched; without anything the job has failed. */
+  /** What was made in time has been paid and is fetched; without anything the job has failed, or its stop goes on. */
   #expire(remote: ManagedImageJob): ManagedImageJob {
     const errorMessage = this.#isDomestic
       ? '云端图片生成超过总时限，任务已取消；已成功结果按实际数量结算。'
       : '云端生成超过总时限，任务已取消；已成功的结果按张结算，其余预留积分将释放。';
-    if (!remote.artifacts?.length) throw new JobEndedError(errorMessage);
+    const isStopped = isCancellationRequested(this.#job);
+    if (!remote.artifacts?.length) throw isStopped ? new UnconfirmedCancelError() : new JobEndedError(errorMessage);
     const isCutOff = isCloudAtWork(remote) || remote.status === 'canceled';
-    return isCutOff && !isCancellationRequested(this.#job) ? { ...remote, status: 'partial', errorMessage } : remote;
+    return isCutOff && !isStopped ? { ...remote, status: 'partial', errorMessage } : remote;
   }
 
   async #download(remote: ManagedImageJob, folder: string): Promise<void> {

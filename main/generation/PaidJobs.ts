@@ -1,6 +1,5 @@
 import type { GenerationJob, GenerationProgressStatus, ProviderError } from '../../shared/records/generation.ts';
 import { findProductPhoto } from '../../shared/productOrigins.ts';
-import { findObstacle } from '../../shared/node/findObstacle.ts';
 import type { Clock } from '../../shared/node/systemClock.ts';
 import { withTimeLimit } from '../../shared/withTimeLimit.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
@@ -11,18 +10,15 @@ import { ManagedSessionPausedError } from '../cloud/managedRequestErrors.ts';
 import { adoptResultPlaces } from './adoptResultPlaces.ts';
 import { isCancellationRequested } from './isCancellationRequested.ts';
 import { isPendingStatus } from './isPendingStatus.ts';
-import { isTakenOn } from './isTakenOn.ts';
 import type { JobRunDependencies } from './JobRunDependencies.ts';
 import { jobStillExists, persistExistingJob } from './persistExistingJob.ts';
 import { normalizeProviderError } from './normalizeProviderError.ts';
 import { quietly } from './quietly.ts';
 import { Recoveries } from './Recoveries.ts';
-import { DeniedJobError, Setbacks } from './Setbacks.ts';
+import { type Setback, Setbacks } from './Setbacks.ts';
 
 /** One attempt to bring a job to its end. */
 export interface JobRun {
-  /** The cloud's part is over. */
-  readonly hasEnded: boolean;
   /** What the page reads when the job was stopped, when the cloud has yet to confirm that, and when it goes on later. */
   readonly texts: Record<'canceled' | 'stopping' | 'resumable', string>;
   run: () => Promise<void>;
@@ -45,6 +41,12 @@ export type JobLibrary = Pick<
   Partial<Pick<AppDatabase, 'findPictureName' | 'isDeleted' | 'restoreJob' | 'deleteJobForever'>>;
 
 const isEditJob = ({ request }: GenerationJob): boolean => 'purpose' in request && request.purpose !== undefined;
+
+function judgeFailedJob(job: GenerationJob, setback: Setback): GenerationJob['status'] {
+  if (setback === 'cutOff' && job.status !== 'canceled') return 'running';
+  if (isCancellationRequested(job)) return 'canceled';
+  return job.results.length > 0 ? 'partial' : 'failed';
+}
 
 interface ActiveRun<Job> {
   job: Job;
@@ -167,26 +169,19 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
     return job;
   }
 
-  /** Decides from a failure whether the job goes on later, stores that and tells the page. */
+  /** Stores what becomes of the job, and tells the page. */
   async #settleFailure(job: Job, run: JobRun, cause: unknown, isNew: boolean): Promise<void> {
-    const isTaken = isTakenOn(job, isNew, cause);
-    const failure = isTaken ? this.#setbacks.note(job.id, cause) : cause;
+    const { setback, failure } = this.#setbacks.judge(job, isNew, cause, this.isRecoverable);
     const error = normalizeProviderError({ providerId: job.request.providerId, error: failure });
-    const isRecoverable = this.isRecoverable(failure, isTaken);
-    const isOpenInCloud = job.remoteJobId !== undefined && !run.hasEnded && !(failure instanceof DeniedJobError);
-    const isStopped = isCancellationRequested(job);
-    const outcome = job.results.length > 0 ? 'partial' : 'failed';
-    const end = isStopped ? 'canceled' : outcome;
-    if (job.status !== 'canceled') job.status = isRecoverable || (isStopped && isOpenInCloud) ? 'running' : end;
-    if (job.status === outcome) run.addError(error);
-    const isUnpaid = !isTaken && !isStopped && findObstacle(failure) === 'credits';
+    job.status = judgeFailedJob(job, setback);
+    if (job.status === 'partial' || job.status === 'failed') run.addError(error);
     // It is no work that anybody would look for. Edits learn from their job that they were refused.
-    if (isUnpaid && !isEditJob(job) && this.database.deleteJobForever) {
+    if (job.status === 'failed' && setback === 'unpaid' && !isEditJob(job) && this.database.deleteJobForever) {
       await this.database.deleteJobForever(job.id, job.userId);
     } else await this.#persist(job);
     if (job.status === 'canceled') return run.report('canceled', run.texts.canceled);
-    if (isStopped) return run.report('running', run.texts.stopping);
-    run.report('failed', isRecoverable ? `${error.message} ${run.texts.resumable}` : error.message);
+    if (isCancellationRequested(job)) return run.report('running', run.texts.stopping);
+    run.report('failed', job.status === 'running' ? `${error.message} ${run.texts.resumable}` : error.message);
     // Pictures that are here have been paid: whoever has ordered them gets them.
     if (job.status !== 'partial') throw failure;
   }

@@ -1,5 +1,7 @@
 import { findObstacle } from '../../shared/node/findObstacle.ts';
 import { isPassing } from '../../shared/obstacles.ts';
+import { isOrderRefusal, ManagedHttpError } from '../cloud/managedRequestErrors.ts';
+import { isRecoverableManagedFailure } from './isRecoverableManagedFailure.ts';
 import { JobEndedError } from './JobEndedError.ts';
 
 /** In milliseconds. */
@@ -9,11 +11,14 @@ const longestPause = 10 * 60_000;
 const patience = 20;
 
 /** The backend has denied a job, or sent its files spoilt, again and again. */
-export class DeniedJobError extends JobEndedError {
+class DeniedJobError extends JobEndedError {
   constructor() {
     super('云端多次答复无法提供这项任务的状态或结果，软件已停止同步；重新生成会作为新任务计费。');
   }
 }
+
+/** What a failure means for a paid order: it goes on later under its key, it lacked credits and was not taken, or it is over. */
+export type Setback = 'cutOff' | 'unpaid' | 'over';
 
 /** Paid jobs that could not be followed to their end. Each rests before it is asked for again, longer every time. */
 export class Setbacks {
@@ -24,8 +29,23 @@ export class Setbacks {
     this.#now = now;
   }
 
-  /** Notes how a job's last run failed, unless the user has not let it rest. Answers the failure that counts: after too many denials, the job's end. */
-  note(jobId: string, error: unknown): unknown {
+  /** The one answer for all that is paid, with the failure that counts. */
+  judge(
+    job: { id: string; remoteJobId?: string },
+    isNew: boolean,
+    cause: unknown,
+    isRecoverable = isRecoverableManagedFailure,
+  ): { setback: Setback; failure: unknown } {
+    // Whoever refuses an order that was sent before need not know of the earlier attempt.
+    const isUnclear = !isNew && cause instanceof ManagedHttpError && !isOrderRefusal(cause.status);
+    const isTaken = job.remoteJobId !== undefined || isUnclear;
+    const failure = isTaken ? this.#note(job.id, cause) : cause;
+    if (isRecoverable(failure, isTaken)) return { setback: 'cutOff', failure };
+    return { setback: !isTaken && findObstacle(failure) === 'credits' ? 'unpaid' : 'over', failure };
+  }
+
+  /** Unless the user has not let the job rest. After too many denials the failure is the job's end. */
+  #note(jobId: string, error: unknown): unknown {
     const obstacle = findObstacle(error);
     const isDiskFull = obstacle === 'disk';
     const isCloudAway = isPassing(obstacle) && !isDiskFull;

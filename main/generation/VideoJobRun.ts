@@ -35,7 +35,6 @@ const deferredPollPeriod = 15_000;
 
 /** The remote life of one video job: created once, followed to its end, its files fetched. */
 export class VideoJobRun implements JobRun {
-  hasEnded = false;
   readonly texts;
   readonly #job: VideoGenerationJob;
   readonly #dependencies: JobRunDependencies<VideoProgress>;
@@ -51,7 +50,6 @@ export class VideoJobRun implements JobRun {
   async run(): Promise<void> {
     this.report('running', this.#job.remoteJobId ? this.texts.following : this.texts.ordering);
     const ended = await this.#follow(await this.#open());
-    this.hasEnded = true;
     if (!this.#dependencies.exists()) throw new DeletedJobError();
     await this.#downloadResults(ended);
     const [status, message] = this.#finishJob(ended);

@@ -7,19 +7,16 @@ import type {
 } from '../../shared/records/images.ts';
 import type { QuoteConfirmation } from '../../shared/records/models.ts';
 import { findObstacle } from '../../shared/node/findObstacle.ts';
-import { isLasting, waitingTexts } from '../../shared/obstacles.ts';
+import { waitingTexts } from '../../shared/obstacles.ts';
 import { getErrorMessage } from '../../shared/node/getErrorMessage.ts';
 import { readValidatedImageFile } from '../images/readValidatedImageFile.ts';
 import { type Clock, systemClock } from '../../shared/node/systemClock.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
-import { ManagedHttpError } from '../cloud/managedRequestErrors.ts';
 import { type ImageCodec, nativeImageCodec } from '../images/inspectImage.ts';
 import { resolveManagedSourcePath, sourceFolders } from '../images/resolveManagedSourcePath.ts';
-import { isRecoverableManagedFailure } from '../generation/isRecoverableManagedFailure.ts';
-import { isTakenOn } from '../generation/isTakenOn.ts';
 import { PriceQuotes, type Unquoted } from '../generation/PriceQuotes.ts';
 import { quietly } from '../generation/quietly.ts';
-import { DeniedJobError, Setbacks } from '../generation/Setbacks.ts';
+import { Setbacks } from '../generation/Setbacks.ts';
 import { TaskFile } from '../generation/TaskFile.ts';
 import { removeManagedResultFile } from '../library/removeManagedResultFile.ts';
 import { OutpaintOffers } from './OutpaintOffers.ts';
@@ -273,25 +270,21 @@ export class AiRatioAdaptationService {
     this.#runs.delete(taskId);
   }
 
-  async #settleFailure(task: OutpaintTask, isNew: boolean, failure: unknown): Promise<void> {
-    const isTaken = isTakenOn(task, isNew, failure);
-    const error = isTaken ? this.#setbacks.note(task.id, failure) : failure;
-    // An order that nobody has refused may come out differently next time; its key keeps it from being paid twice.
-    const isRefused = isTaken || error instanceof ManagedHttpError || isLasting(findObstacle(error));
-    const isCutOff = !isRefused || isRecoverableManagedFailure(error, isTaken);
+  async #settleFailure(task: OutpaintTask, isNew: boolean, cause: unknown): Promise<void> {
+    const { setback, failure } = this.#setbacks.judge(task, isNew, cause);
+    const isCutOff = setback === 'cutOff';
     if (!isCutOff) delete task.isOrderOpen;
-    if (task.isStopOpen && error instanceof DeniedJobError) endTask(task, 'canceled'); // nobody is left to confirm it
+    if (!isCutOff && task.isStopOpen) endTask(task, 'canceled'); // nobody is left to confirm it
     // A stop has already said how the task ends.
     if (task.status === 'canceled' || task.status === 'completed') return isCutOff ? undefined : this.#save(task);
-    const errorMessage = isAbort(error)
+    const errorMessage = isAbort(failure)
       ? '账号已切换或任务同步已暂停；重新登录后会继续恢复。'
-      : describeFailure(error, 'AI 扩图暂时失败，可稍后重试。');
+      : describeFailure(failure, 'AI 扩图暂时失败，可稍后重试。');
     // Without a network a task fails every few seconds: the user reads of it once.
     if (isCutOff && task.status === 'failed' && task.errorMessage === errorMessage) return;
-    if (isCutOff) delete task.isRefused;
-    else task.isRefused = true;
+    task.isRefused = !isCutOff;
     task.status = 'failed';
-    task.recoverable = !(error instanceof OversizedResultError);
+    task.recoverable = !(failure instanceof OversizedResultError);
     task.errorMessage = errorMessage;
     await this.#save(task);
   }
