@@ -63,3 +63,27 @@ test('people sign in by name or ID, and a name never passes for an ID', async ()
   });
   expect(await login('seller')).toMatchObject({ status: 401 });
 });
+
+test('wrong passwords are few a minute, also when they come at once, and right ones as many as wanted', async () => {
+  const login = (password: string) =>
+    request(standIn.url, 'POST', '/api/auth/login', { username: 'seller', password }).then(({ status }) => status);
+  for (let computer = 0; computer < 15; computer += 1) expect(await login('secret-1')).toBe(200);
+  const guesses = await Promise.all(Array.from({ length: 40 }, (_, guess) => login(`guess-${guess}`)));
+  expect(guesses.filter((status) => status === 401)).toHaveLength(10);
+  expect(await login('secret-1')).toBe(429);
+  standIn.control.clock({ addMs: minute + 1 });
+  expect(await login('secret-1')).toBe(200);
+});
+
+test('nobody collects welcome credits without end', async () => {
+  const statuses = new Set<number>();
+  for (let round = 0; round < 6; round += 1) {
+    const names = Array.from({ length: 20 }, (_, index) => `new ${round} ${index}`);
+    const register = (username: string) =>
+      request(standIn.url, 'POST', '/api/auth/register', { username, password: 'secret-1' });
+    for (const { status } of await Promise.all(names.map(register))) statuses.add(status);
+  }
+  expect([...statuses]).toEqual([200, 429]);
+  standIn.control.clock({ addMs: 61 * minute });
+  expect((await standIn.signUp('later')).id).toBeTruthy();
+});
