@@ -112,9 +112,12 @@ export function layDetail({ store, elements }: EditorContext, root: HTMLElement,
       if (drawing !== drawings) return;
       start = performance.now();
     }
-    const { x, y, width, height } = scaleRect(place, toProxy, toProxy);
-    Object.assign(canvas.style, { left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px` });
-    canvas.style.backgroundPosition = `${-x}px ${-y}px`; // the squares below it go on
+    const { x, y, width, height } = scaleRect(place, toProxy, document.proxyHeight / document.height);
+    const [scaleX, scaleY] = [width / canvas.width, height / canvas.height];
+    // As its place in the layout it would be rounded to whole pixels of the proxy.
+    canvas.style.transform = `translate(${x}px, ${y}px) scale(${scaleX}, ${scaleY})`;
+    canvas.style.setProperty('--scale', `${scaleX}`);
+    canvas.style.backgroundPosition = `${-x / scaleX}px ${-y / scaleY}px`; // the squares below it go on
     show(detail);
   }
 
