@@ -1,22 +1,27 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright';
-import sharp from 'sharp';
+import sharp, { type Sharp } from 'sharp';
 import { expect, test } from 'vitest';
 import { shareApp } from '../doubles/shareApp.ts';
 import { chooseFiles, readWallet, seller, signUp } from '../doubles/studioSteps.ts';
 
 const shared = shareApp();
 
+type Point = [number, number];
+
 const size = { width: 800, height: 600 };
 const spot = { left: 380, top: 290, width: 40, height: 20 };
 const title = { left: 100, top: 100, width: 200, height: 80 };
 
+/** So large that the editor shows it smaller. */
+const largeSize = { width: 2000, height: 1500 };
+const smallSpot = { left: 990, top: 740, width: 20, height: 20 };
+
 /** A light picture with a dark spot. */
-async function makePhoto(file: string): Promise<string> {
-  const { left, top, width, height } = spot;
+async function makePhoto(file: string, photoSize = size, { left, top, width, height } = spot): Promise<string> {
   const input = { create: { width, height, channels: 3, background: '#222' } } as const;
-  await sharp({ create: { ...size, channels: 3, background: '#ddd' } })
+  await sharp({ create: { ...photoSize, channels: 3, background: '#ddd' } })
     .composite([{ input, left, top }])
     .toFile(file);
   return file;
@@ -28,10 +33,16 @@ async function readDarkest(file: string, area: typeof spot): Promise<number> {
 }
 
 /** Where a point of the open photo is on the screen. */
-async function find(page: Page, x: number, y: number): Promise<[number, number]> {
+async function find(page: Page, x: number, y: number, { width, height } = size): Promise<Point> {
   const picture = page.getByRole('application', { name: '图片修复画布' }).locator('canvas').last();
   const box = (await picture.boundingBox())!;
-  return [box.x + (x * box.width) / size.width, box.y + (y * box.height) / size.height];
+  return [box.x + (x * box.width) / width, box.y + (y * box.height) / height];
+}
+
+/** The first dark pixel of a line on the screen, and the first behind the last. */
+async function findDark(screen: Sharp, line: typeof spot): Promise<Point> {
+  const pixels = await screen.clone().extract(line).raw().toBuffer();
+  return [pixels.findIndex((grey) => grey < 128), pixels.findLastIndex((grey) => grey < 128) + 1];
 }
 
 test(
@@ -86,5 +97,24 @@ test(
     await button('加入画布').click();
     await page.getByLabel('当前选中元素信息').getByText(/^AI/).waitFor();
     expect(await readWallet(await backend.signIn(seller))).toMatchObject({ totalUsedPoints: cost, reservedPoints: 0 });
+
+    // Enlarged, a photo lies to the pixel where the pointer finds it.
+    await button('返回').click();
+    await chooseFiles(page, button('从图片创建'), [await makePhoto(join(folder, 'large.png'), largeSize, smallSpot)]);
+    await page.getByText('2000 × 1500px').waitFor();
+    await page.mouse.move(...(await find(page, 1000, 750, largeSize)));
+    for (let turn = 0; turn < 40; turn += 1) await page.mouse.wheel(0, -100);
+    await page.getByText('800%').waitFor();
+    const [left, top] = (await find(page, smallSpot.left, smallSpot.top, largeSize)).map(Math.round) as Point;
+    const length = Math.round((await find(page, 1010, 760, largeSize))[0]) - left;
+    const isNear = (edge: number, expected: number): boolean => Math.abs(edge - expected) <= 1;
+    await expect
+      .poll(async () => {
+        const screen = sharp(await page.screenshot()).greyscale();
+        const across = await findDark(screen, { left: left - 50, top: top + 60, width: length + 100, height: 1 });
+        const down = await findDark(screen, { left: left + 60, top: top - 50, width: 1, height: length + 100 });
+        return [across, down].every(([start, end]) => isNear(start, 50) && isNear(end, 50 + length));
+      })
+      .toBe(true);
   },
 );
