@@ -31,7 +31,8 @@ export async function createPen(picture: Raster) {
     return sum / count < 125;
   }
 
-  return function write({ text, x, base, height, anchor, isButton }: Line): string {
+  return function write({ text: wished, x, base, height, anchor, isButton }: Line): string {
+    const text = wished.replace(emoji, '').trim();
     const width = text.length * height * 1.04;
     const left = x - { start: 0, middle: width / 2, end: width }[anchor];
     const [ink, other] = isDark({ left, top: base - height, width, height })
@@ -47,10 +48,12 @@ export async function createPen(picture: Raster) {
 
 export type Pen = Awaited<ReturnType<typeof createPen>>;
 
+/** No font of the models draws them. */
+const emoji = /\p{Emoji_Presentation}|\p{Emoji}\uFE0F|[\uFE0F\u200D]/gu;
 const fonts = "'Noto Sans SC','PingFang SC','Microsoft YaHei',sans-serif";
 let loading: Promise<unknown> | undefined;
 
-/** Makes "Noto Sans SC" known also where no Chinese font is installed: the characters of GB 2312, in medium weight. */
+/** Makes "Noto Sans SC" known also where no Chinese font is installed: the usual characters, simplified and traditional, in medium weight. */
 async function loadFont(): Promise<void> {
   const fontfile = fileURLToPath(new URL('./stills/NotoSansSC.ttf', import.meta.url));
   loading ??= sharp({ text: { text: '字', font: 'Noto Sans SC', fontfile } }).toBuffer();

@@ -22,3 +22,10 @@ test.each([
   expect(rows.filter(Boolean).length).toBeGreaterThan(0);
   expect(rows.filter(Boolean).length).toBeLessThan(10);
 });
+
+test('leaves out the emoji that its font lacks', async () => {
+  const write = await createPen(
+    await readRaster(sharp({ create: { width: 9, height: 9, channels: 3, background: '#fff' } })),
+  );
+  expect(write({ text: '🔥年卡❤️ 5折™', x: 0, base: 9, height: 9, anchor: 'start' })).toContain('>年卡 5折™<');
+});
