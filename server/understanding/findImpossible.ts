@@ -29,7 +29,8 @@ const impossible = [
   '^(?:把.{1,6}|[能想要]|帮我|最好)?[切掰剥打拆剖掀拧揭]开(?:看|[一两]|露|来|最好|后?的?样子|$)',
   '(?:漫画|动漫|卡通|插画|油画|水彩画?|素描|水墨画?|国画|像素|简笔画|手绘|二次元|剪纸|浮世绘)(?:风格?|效果|画风|画)$',
   '^(?!.*背景).*[换改]成.{1,6}材质',
-].map((rule) => new RegExp(rule, 'u'));
+  '(?:^|with |and )(?:an?|some|two) (?:\\w+ )?(?:m[ae]n|wom[ae]n|girls?|boys?|kids?|baby|person|model|cats?|dogs?)(?= \\w+ing|$)',
+].map((rule) => new RegExp(rule, 'iu'));
 
 const isPraise = /也[能可很稳好行不]|刚好|轻松|[都就]能/; // 两个人坐也稳
 

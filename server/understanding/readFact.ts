@@ -2,12 +2,12 @@ import { isRemark } from './isRemark.ts';
 
 const amount = '\\d+(?:\\.\\d+)?';
 const price = [
-  `[¥￥]\\s?${amount}|${amount}(?:元|包邮|/[件个只盒瓶])|\\d块\\d|\\d{2}块|价格? ?${amount}|^\\d+\\.9\\d?(?:$|.[个件只盒])`,
-  `满${amount}[减送返]|[立直券]减${amount}|直降${amount}|买.{1,2}送|第[\\d二两三][件个只盒瓶]|[\\d一二三五六七八九]折`,
+  `[¥￥$€£]\\s?${amount}|${amount}(?:元|包邮|/[件个只盒瓶])|\\d块\\d|\\d{2}块|价格? ?${amount}|^\\d+\\.9\\d?(?:$|.[个件只盒])`,
+  `${amount}[减送返抵]${amount}|满${amount}[减送返]|[立直券]减${amount}|直降${amount}|买.{1,2}送|第[\\d二两三][件个只盒瓶]|[\\d一二三五六七八九]折`,
   '包邮|批发价|\\d% ?off',
 ].join('|');
 const units =
-  '小时|分钟|天|年|毫安|mAh|[VWL]|ml|毫?升|k?g|克|公?斤|米|[cm]m|厘米|公分|%|层|页|件|片|只|支|不锈钢|银|h| hours?| days?| years?';
+  '小时|分钟|天|年|毫安|mAh|[VWL]|ml|毫?升|k?g|克|公?斤|米|[cm]m|厘米|公分|%|寸|层|页|件|片|只|支|颗|不锈钢|银|h| ?(?:oz|inch|hours?|days?|years?)';
 const property = [
   '[防耐抗免][^止费看性心]|不(?:起|缩|掉|沾|粘|漏|伤|发|锈|褪|刺|勒|卡|臭|含)|无(?:添加|糖|谷|毒|异味|痕)',
   '可(?:拆|折|水洗|机洗|调节|重复|伸缩|降解)|易(?:清|拆|收|携)|自动|一键|大容量|长续航|轻便|便携|超[轻薄静大长]',
@@ -35,4 +35,4 @@ export function readFact(phrase: string): string[] {
 }
 
 /** An amount alone is no headline, but a price is one. */
-export const isHeadline = (fact: string): boolean => /^(?:\D*$|[a-z])/i.test(fact) || new RegExp(price).test(fact);
+export const isHeadline = (fact: string): boolean => new RegExp(`^\\D*$|${price}|${code.source}`, 'i').test(fact);

@@ -11,7 +11,7 @@ const number = String.raw`(\d+(?:\.\d+)?) ?`;
 const part = '(?:[衣袖裤裙肩]|灯[罩座]|杯[口底]|瓶[口底]|[表肩]带|电?线|绳|鞋跟|桌面|开口)?';
 const are = '[度大约为是有:： ]*';
 const byName = new RegExp(
-  `(${part}(?:[高长宽深厚]|[直口底内外]径)|[胸腰臀]围)${are}${number}(?:(${length})|(?=[长宽高厚深\\s，。；、]|$))|((?:净?容|净?重|净含)量|[净毛]?重)${are}${number}(${weight})`,
+  `(${part}(?:[高长宽深厚]|[直口底内外]径)|[胸腰臀]围)${are}${number}(?:(${length})|(?=[长宽高厚深\\s，。；]|、(?!\\d)|$))|((?:净?容|净?重|净含)量|[净毛]?重)${are}${number}(${weight})`,
   'giu',
 );
 const times = `(?:${length})? ?[×xX*] ?`;

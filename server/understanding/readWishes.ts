@@ -9,26 +9,25 @@ import { takeWords } from './takeWords.ts';
 import { translateEnglish } from './translateEnglish.ts';
 import type { Wishes } from './Wishes.ts';
 
-const words = '(?:文字|文案|标题|(?<![数名])字(?![母体样]))';
-const end = '(?=$|[，。；！\\s])';
+const words = '(?:文[字案子](?!母)|标题|中文|(?<=写)东西|(?<![数名错别])字(?![母体样]))';
+const end = '(?:[了的啊呀哈呢吧哦]*(?=$|[，。；！,.!\\s]))';
 /** Every way of wanting no words; how they are not to be, and that those on the product stay, are other wishes. */
 const wordless = new RegExp(
   [
-    `(?:不[要用需想能]|别|勿|没有?|[无去免]|不[加写带放打留出])(?:(?![把乱错改变挡遮压盖动大小多色])[^，。；！\\n]){0,8}${words}(?![太过遮挡压变])`,
-    `(?:^|[，。；！\\s上])${words}(?:都|也|就|全)?(?:不[要用需加]|别[要加写]|去掉|免)了?${end}`,
-    '我们?(?:后期)?自己(?:后期)?[加写配排]|不写字|只要图|纯图',
-    "(?:no|without|remove|don'?t (?:add|put|write|want))(?: \\w+){0,3} (?:text|words|writing|letters)",
+    `(?:不[要用需想能]|别|勿|没有?|[无去]|免(?!费)|不[加写带放打留出]|自己[^，。；\\s]{0,3}[加写配放P](?!的)) ?(?:(?![把乱错改变挡遮压盖动大小多色只])[^，。；！\\s]){0,8}${words}(?![太过遮挡压变])`,
+    `${words}(?:(?![不别])[^，。；！\\s]){0,6}(?:[不别][要用需加写带放打留出现能有]*|[去删免][掉除]?|(?:自己|我来)[^，。；\\s]{0,2}[加写配排放P])${end}`,
+    `(?:no|without|remove|(?:do not|don'?t) (?:add|put|write|want))(?: \\w+){0,3} (?:te?xt|words|writing|letters|captions?)|text[- ]free(?! )|只要图|纯图`,
   ].join('|'),
   'i',
 );
 const scenery = '(?:背景|场景)';
-const same = '(?:不[要用]?[动变换改]|别[动变换改]|保[持留](?:不[变动]|原[样来])|原样|照旧)';
+const same = '(?:不[要用能许]?|[别別勿])[再乱给給我把]{0,3}[动换改变動換變](?![成得形])';
+const old = '(?:[原现][来有本在图]?|照片|图片)[里上]?(?:那个|的)?';
 const samePlace = new RegExp(
   [
-    `${scenery}(?:都|也|就|还是|颜色)?(?:${same}|保[持留]${end})`,
-    `(?:不[要用]?|别)[乱再]?(?:[换改变]掉?|动)[^，。；\\s]{0,3}${scenery}`,
-    `(?:保[持留]|沿?用|留着)(?:[原现]|照片|图片)[^，。；\\s]{0,3}${scenery}|保[持留]${scenery}(?:${same}|${end})`,
-    'keep[^,.;]*background|same background',
+    `${scenery}[^，。；\\s不别换]{0,3}(?:${same}|(?:保[持留]|留着|照旧|原样|用?${old})${end})`,
+    `(?:${same}掉?[^，。；\\s]{0,4}|(?<!不要?|别)(?:保[持留]|用|留着|还是|^)${old}|(?<!不要?|别)保[持留])${scenery}${end}`,
+    "(?:keep|leave|same|don'?t (?:change|touch))[^,.;]* (?:background|bg)",
   ].join('|'),
   'i',
 );
@@ -74,6 +73,7 @@ const listMark = /(?<![\p{L}\p{N}.])\d{1,2}(?:[.．](?!\d)|[、)）])|[①-⑳]/
 const splitPhrases = (text: string): string[] =>
   text
     .replace(listMark, '，')
+    .replace(/[\s，,]+(?=[换改]成)/g, '') // 背景太暗，换成白色
     .split(/[，。；！？,;!?~…\n|]|\.(?!\d)|(?<=(?!价)\p{Script=Han})[ \t]+|[ \t]+(?=\p{Script=Han})/u)
     .map((phrase) => phrase.trim())
     .filter(Boolean);

@@ -20,17 +20,16 @@ const moods = {
   'bright(?:er)?': '亮一点',
 };
 
-/** What the models understand of plain English, as the same wish in Chinese. */
+/** With what the models understand of plain English, as the same wish in Chinese. */
 export function translateEnglish(phrase: string): string {
   if (/\p{Script=Han}/u.test(phrase) || /\b(?:no|not|don't|without|remove|keep)\b/i.test(phrase)) return phrase;
   const find = (names: Record<string, string>): string[] =>
     Object.entries(names).flatMap(([name, wish]) => (new RegExp(`\\b(?:${name})\\b`, 'i').test(phrase) ? wish : []));
   const isBackdrop = /\b(?:background|backdrop|bg|scene)\b/i.test(phrase);
-  const isPlace = isBackdrop || /\b(?:on|in|at|by)\b/i.test(phrase);
-  const wishes = [
-    ...(isPlace ? find(places).map((place) => `放在${place}`) : []),
+  return [
+    phrase,
+    ...(isBackdrop || /\b(?:on|in|at|by)\b/i.test(phrase) ? find(places).map((place) => `放在${place}`) : []),
     ...(isBackdrop ? find(colours).map((colour) => `${colour}色背景`) : []),
     ...find(moods),
-  ];
-  return wishes.join('，') || phrase;
+  ].join('，');
 }
