@@ -65,11 +65,11 @@ const ofTemplate: Partial<Record<TemplateId, Movement>> = {
 const ofWords = (
   [
     ['特写|细节|微距', closeUp],
-    ['推进|推近|往?前推|拉近|靠近|放大|push in|zoom in', approach],
-    ['环绕|围绕|绕着|横移|平移|从左|从右|向左|向右', walkAround],
+    ['推(?!荐)|拉近|靠近|放大|push in|zoom in', approach],
+    ['环绕|围绕|绕着|横移|平移|从左|从右|向左|向右|orbit', walkAround],
     ['旋转|转动|转一?圈|rotat|spin', turn],
     ['拉远|后退|缩小', leanIn(0.25)],
-    ['固定镜头|镜头(?:固定|不动|静止)|一闪一闪|高光|流光', ofTemplate['stable-showcase']!],
+    ['固定镜头|(?:镜头|机位)(?:固定|不动|静止)|固定机位|一闪一闪|高光|流光', ofTemplate['stable-showcase']!],
     ['动起来|随便|展示|节奏|慢镜头', drift],
   ] as const
 ).map(([names, move]) => ({ names: new RegExp(`(?<![不别勿][^，。；\\s]{0,4})(?:${names})`, 'i'), move }));
@@ -111,8 +111,10 @@ export function chooseMovement(prompt: string): Movement {
   const isAsked = text.split(/[，。；\s]+/).some((phrase) => phrase && !/[不别勿]/.test(phrase));
   const isLost = !template && !named && !light && isAsked;
   if (impossible || isOther || isLost) {
-    const asked = cutText((impossible ?? (words.join('，') || text)).trim(), 20);
-    throw new Refusal(`当前模型只能移动镜头和改变光线，拍不出“${asked}”，本次不会扣费。`);
+    const asked = cutText((impossible ?? (words.join('，') || text)).trim(), 40);
+    throw new Refusal(
+      `当前模型只能移动镜头和改变光线，拍不出“${asked}”。可以改为推近、环绕、旋转或特写，本次不会扣费。`,
+    );
   }
   return named?.move ?? movement;
 }

@@ -62,13 +62,13 @@ async function readFreedom(mask: Buffer, { width, height }: Size): Promise<Raste
   return readRaster(fromRaster(protection).resize(width, height, { fit: 'fill' }).negate().extractChannel(0));
 }
 
-const unableToEdit = '当前模型只能改变颜色、光线和背景，或清除选中的内容，无法完成这项修改，本次不会扣费。';
+const unableToEdit = '当前模型只能改变颜色、光线和背景，或清除用“框选注释”圈出的内容，无法完成这项修改，本次不会扣费。';
 
 const unmarked = '请先用“框选注释”圈出要去掉的地方，当前模型才能清除它，本次不会扣费。';
 
 const asksToRemove =
-  /[去删抹擦清消]掉|[去删移]除|拿掉|擦|弄[掉没干]|去一下|水印|划痕|污渍|脏|指纹|灰尘|线头|[Pp]掉|remove|erase|delete/;
-const asksForBackground = /(?:换|改|重做)[^，。；\n不]{0,12}背景|背景[^，。；\n不]{0,6}[换改]/;
+  /不要了?(?=$|[，。,\s])|[去删抹擦清消][掉了]|[去删移]除|拿掉|擦|弄[掉没干]|去一下|水印|划痕|污渍|脏|指纹|灰尘|线头|[Pp]掉|remove|erase|delete/;
+const asksForBackground = /(?:换|改|重做)[^，。；\n不]{0,12}背景|背景[^，。；\n不]{0,6}[换改乱丑]/;
 const asksForMore =
   /精修|修图|美化|优化|提升|(?<!不)(?:清晰|好看|高级)|质感|瑕疵|锐|对比度|曝光|白平衡|校[正准]|太灰|鲜艳/;
 

@@ -14,11 +14,11 @@ export function refuseImpossible(wishes: Wishes, presetId = ''): void {
   const isScenery = !sheetTemplates[presetId] || /[放摆]|背景|场景/.test(elsewhere ?? '');
   if (elsewhere && isScenery && !impossible) {
     const known = '木桌、石台、花园、海边、节日、霓虹或一种颜色';
-    throw new Refusal(`当前模型没有“${cutText(elsewhere, 20)}”这样的场景，可以改为${known}，本次不会扣费。`);
+    throw new Refusal(`当前模型没有“${cutText(elsewhere, 40)}”这样的场景，可以改为${known}，本次不会扣费。`);
   }
   const isOutside = presetId === 'person-usage' && (place === 'garden' || place === 'beach');
   const isStrange = place && ground && !canShow(place, ground);
   const other = presetId === 'comparison' ? otherProduct.exec(text)?.[0] : undefined;
   const asked = impossible ?? other ?? (isOutside || isStrange ? text.trim() : undefined);
-  if (asked) throw new Refusal(`当前模型做不出“${cutText(asked, 20)}”这样的效果，本次不会扣费。`);
+  if (asked) throw new Refusal(`当前模型做不出“${cutText(asked, 40)}”，删去这一句就能生成，本次不会扣费。`);
 }
