@@ -31,12 +31,11 @@ export function createVideoGeneration(core: PageCore, { autoExportVideoJob }: Re
     }),
     clearedProgress: { videoProgress: null },
     readPrice: async ({ snapshot: { request } }) => {
-      await core.status.loadCatalogue('managedVideoModels');
-      const model = store
-        .get()
-        .managedVideoModels.find(
-          ({ providerId, modelId }) => providerId === request.providerId && modelId === request.modelId,
-        );
+      const isOrdered = ({ providerId, modelId }: ManagedVideoModel): boolean =>
+        providerId === request.providerId && modelId === request.modelId;
+      const findModel = () => store.get().managedVideoModels.find(isOrdered);
+      if (!findModel()) await core.status.loadCatalogue('managedVideoModels'); // the page has just been opened
+      const model = findModel();
       return model && (await bridge.quoteManagedVideoJob(buildVideoQuoteRequest(request, model))).estimatedPoints;
     },
     prepareRequest: async ({ snapshot }) => snapshot.request,

@@ -202,6 +202,7 @@ export function createImageQueueActions(
   }
 
   return {
+    ...editing,
     requestImageGeneration,
     requestMultiProductBatch,
     confirmImageGeneration,
@@ -213,11 +214,5 @@ export function createImageQueueActions(
     editImageQueueItem,
     cancelImageQueueEdit: editing.cancelEdit,
     removeImageQueueItem: editing.removeQueueItem,
-    addItems: editing.addItems,
-    retryQueueItem: editing.retryQueueItem,
-    retryUnpaidItems: editing.retryUnpaidItems,
-    changeQueueItemPrompt: editing.changeQueueItemPrompt,
-    setTypedItem: editing.setTypedItem,
-    clearFinishedItems: editing.clearFinishedItems,
   };
 }

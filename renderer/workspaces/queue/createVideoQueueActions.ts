@@ -140,6 +140,7 @@ export function createVideoQueueActions(core: PageCore, loadQuote: () => Promise
   }
 
   return {
+    ...editing,
     showVideoBlockReason,
     requestVideoGeneration,
     requestVideoBatch,
@@ -151,10 +152,5 @@ export function createVideoQueueActions(core: PageCore, loadQuote: () => Promise
     editVideoQueueItem,
     cancelVideoQueueEdit: editing.cancelEdit,
     removeVideoQueueItem: editing.removeQueueItem,
-    retryQueueItem: editing.retryQueueItem,
-    retryUnpaidItems: editing.retryUnpaidItems,
-    changeQueueItemPrompt: editing.changeQueueItemPrompt,
-    setTypedItem: editing.setTypedItem,
-    clearFinishedItems: editing.clearFinishedItems,
   };
 }
