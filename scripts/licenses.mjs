@@ -42,12 +42,14 @@ export async function writeLicenses(file, packageFolders) {
 /** @param {string} folder @returns {Promise<[name: string, text: string]>} */
 async function readNotice(folder) {
   const { name, version } = JSON.parse(await readFile(join(folder, 'package.json'), 'utf8'));
-  const files = (await readdir(folder)).filter((file) => /^(licen[cs]e|notice|copying)/i.test(file));
-  const texts = await Promise.all(files.map((file) => readFile(join(folder, file), 'utf8')));
+  const files = await readdir(folder);
+  const notices = files.filter((file) => /^(licen[cs]e|notice|copying)/i.test(file));
+  const texts = await Promise.all(notices.map((file) => readFile(join(folder, file), 'utf8')));
   // Packages with native libraries tell there under which terms each of these is used.
   const readme = await readFile(join(folder, 'README.md'), 'utf8').catch(() => '');
-  const [, terms] = /^## Licensing\n(.+)/ms.exec(readme) ?? [];
+  const [, terms] = /^## Licensing\r?\n(.+)/ms.exec(readme) ?? [];
   if (terms?.includes('|')) texts.push(terms);
+  else if (files.includes('versions.json')) throw new Error(`${name} lacks the terms of its native libraries.`);
   if (texts.length === 0) throw new Error(`${name} has no licence text.`);
   return [`${name} ${version}`, texts.join('\n\n')];
 }

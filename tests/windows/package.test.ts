@@ -86,6 +86,7 @@ test('the notices of what the package contains lie beside it', async () => {
     expect(notices).toContain(`\n${name} `);
   }
   expect(notices).toContain('\nNode.js\n');
+  expect(notices).toMatch(/^\| libvips +\| LGPLv3/m);
 });
 
 test('a seller installs the app, exports a picture, updates and uninstalls', { timeout: 600_000 }, async () => {
