@@ -2,7 +2,7 @@ import { readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 
 export const builtMark = 'dist/.built';
-const folders = ['platform', 'main', 'unused', 'bridge', 'shared', 'renderer', 'server', 'scripts', 'packaging'];
+const folders = ['platform', 'main', 'bridge', 'shared', 'renderer', 'server', 'scripts', 'packaging'];
 const sources = [...folders, 'package.json', 'package-lock.json', 'vite.config.ts'];
 
 /** @param {string} path @param {number} time @returns {boolean} */

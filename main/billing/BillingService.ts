@@ -1,5 +1,5 @@
 import type { PaymentChannel, WalletTransactionQuery } from '../../shared/records/wallet.ts';
-import { UsageReservations } from '../../unused/UsageReservations.ts';
+import { UsageReservations } from './UsageReservations.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
 
 /**

@@ -23,7 +23,7 @@ import { BackendSession } from './session/BackendSession.ts';
 import { MemoryBackendSessionStore } from './session/MemoryBackendSessionStore.ts';
 import { RememberedAccountsFile } from './session/RememberedAccountsFile.ts';
 import type { BackendSessionStore } from './session/StoredBackendSession.ts';
-import { createUsageEndpoints } from '../../unused/createUsageEndpoints.ts';
+import { createUsageEndpoints } from './createUsageEndpoints.ts';
 import { createWalletEndpoints } from './createWalletEndpoints.ts';
 
 /** All calls that are made under a session. Their operations are the client's own. */

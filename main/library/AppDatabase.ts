@@ -14,7 +14,7 @@ import { createGalleryRecords } from './createGalleryRecords.ts';
 import { createInterruptedWorkRecovery } from './createInterruptedWorkRecovery.ts';
 import { createJobRecords } from './createJobRecords.ts';
 import { createJobResultBin } from './createJobResultBin.ts';
-import { createLocalAccountRecords } from '../../unused/createLocalAccountRecords.ts';
+import { createLocalAccountRecords } from './createLocalAccountRecords.ts';
 import { createMovedFolders } from './createMovedFolders.ts';
 import { createProductNames } from './createProductNames.ts';
 import { createRunAgreements } from './createRunAgreements.ts';

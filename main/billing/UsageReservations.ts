@@ -1,13 +1,13 @@
-import type { BackendClient } from '../main/cloud/BackendClient.ts';
-import { estimateRequestCostCents, estimateVideoRequestCostCents, formatCredits } from '../shared/creditPricing.ts';
+import type { BackendClient } from '../cloud/BackendClient.ts';
+import { estimateRequestCostCents, estimateVideoRequestCostCents, formatCredits } from '../../shared/creditPricing.ts';
 import type {
   GenerationJob,
   ImageGenerationJob,
   ProductShotRequest,
   VideoGenerationJob,
   VideoGenerationRequest,
-} from '../shared/records/generation.ts';
-import { missingCreditTexts } from '../shared/missingCreditTexts.ts';
+} from '../../shared/records/generation.ts';
+import { missingCreditTexts } from '../../shared/missingCreditTexts.ts';
 
 /** Credits that the app itself would hold back and charge. The cloud does that with each job that it takes. */
 export class UsageReservations {

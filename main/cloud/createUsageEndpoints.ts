@@ -1,8 +1,8 @@
-import type { WalletSummary } from '../shared/records/wallet.ts';
-import { name, record } from '../shared/node/recordReaders.ts';
-import { readAnswer } from '../main/cloud/readAnswer.ts';
-import type { BackendSession } from '../main/cloud/session/BackendSession.ts';
-import { walletAnswer, walletSummary } from '../main/cloud/walletAnswers.ts';
+import type { WalletSummary } from '../../shared/records/wallet.ts';
+import { name, record } from '../../shared/node/recordReaders.ts';
+import { readAnswer } from './readAnswer.ts';
+import type { BackendSession } from './session/BackendSession.ts';
+import { walletAnswer, walletSummary } from './walletAnswers.ts';
 
 export interface UsageReservationRequest {
   estimatedPoints: number;
@@ -36,7 +36,7 @@ export interface UsageCancellation {
   jobId?: string;
 }
 
-/** Credits held back for a job until it has ended. */
+/** Credits held back for a job until it has ended. Only `UsageReservations` calls these. */
 export function createUsageEndpoints(session: BackendSession) {
   async function reserveUsage(request: UsageReservationRequest): Promise<UsageReservation> {
     return readAnswer(

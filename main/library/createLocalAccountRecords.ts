@@ -1,8 +1,8 @@
-import type { WalletSummary, WalletTransaction } from '../shared/records/wallet.ts';
-import { optionalText, withoutAbsentFields } from '../main/library/columnValues.ts';
-import type { LibraryStore } from '../main/library/LibraryStore.ts';
-import { insertRow } from '../main/library/rowWrites.ts';
-import type { Row } from '../shared/node/sqliteEngine.ts';
+import type { WalletSummary, WalletTransaction } from '../../shared/records/wallet.ts';
+import { optionalText, withoutAbsentFields } from './columnValues.ts';
+import type { LibraryStore } from './LibraryStore.ts';
+import { insertRow } from './rowWrites.ts';
+import type { Row } from '../../shared/node/sqliteEngine.ts';
 
 export interface LocalUserRecord {
   id: string;
@@ -21,7 +21,7 @@ export type LocalWalletSummary = Pick<
 const listedTransactions = 50;
 const everyTransaction = 100_000;
 
-/** Accounts and credits from the time before the cloud kept them. */
+/** Accounts and credits from the time before the cloud kept them. Nothing calls these. */
 export function createLocalAccountRecords(store: LibraryStore) {
   const findUser = (column: 'id' | 'username', value: string): LocalUserRecord | null => {
     const [row] = store.rows(`SELECT * FROM local_users WHERE ${column} = ?`, [value]);
