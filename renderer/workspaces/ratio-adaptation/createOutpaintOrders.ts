@@ -12,8 +12,6 @@ import { ratioAdaptationKey } from '../../works/workspaceValues.ts';
 
 /** Lets a model extend pictures to the wanted ratio, which costs extra: nothing is ordered before its price is confirmed. */
 export function createOutpaintOrders({ store, bridge, notices: { showToast } }: PageCore) {
-  /** Where the focus goes back to when the price dialog closes. */
-  let opener: HTMLElement | null = null;
   let modelReading = 0;
   let quoteReading = 0;
 
@@ -28,13 +26,6 @@ export function createOutpaintOrders({ store, bridge, notices: { showToast } }: 
   function dropQuote(): void {
     quoteReading += 1;
     store.set({ isOutpaintConfirmOpen: false, outpaintQuote: null, isOutpaintBusy: false });
-  }
-
-  function closeOutpaintConfirm(): void {
-    dropQuote();
-    const element = opener;
-    opener = null;
-    setTimeout(() => element?.focus());
   }
 
   /** For when something else is set up, or asked for anew: neither the price nor the failure is about that. */
@@ -110,7 +101,6 @@ export function createOutpaintOrders({ store, bridge, notices: { showToast } }: 
     }
     forgetQuote();
     const reading = quoteReading;
-    const trigger = document.activeElement;
     store.set({ isOutpaintBusy: true });
     try {
       let models = store.get().ratioAdaptationMode === 'ai-outpaint' ? store.get().outpaintModels.value : [];
@@ -130,9 +120,6 @@ export function createOutpaintOrders({ store, bridge, notices: { showToast } }: 
         modelId,
       });
       if (reading !== quoteReading) return;
-      // A trigger that can't be used meanwhile has left the focus to what it stands in.
-      const focused = document.activeElement?.contains(trigger) ? trigger : document.activeElement;
-      opener = focused instanceof HTMLElement ? focused : null;
       store.set({ outpaintQuote: quote, isOutpaintConfirmOpen: true });
       showToast(`AI 扩图报价为 ${quote.estimatedPoints} 积分；确认前不会创建任务或扣费。`);
     } catch (error) {
@@ -156,12 +143,12 @@ export function createOutpaintOrders({ store, bridge, notices: { showToast } }: 
     } catch (error) {
       showToast(errorMessage(error, 'AI 扩图任务创建失败。'), 'error');
     } finally {
-      closeOutpaintConfirm();
+      dropQuote();
     }
   }
 
   function cancelOutpaintConfirm(): void {
-    if (!store.get().isOutpaintBusy) closeOutpaintConfirm();
+    if (!store.get().isOutpaintBusy) dropQuote();
   }
 
   async function retryAiOutpaintTask(): Promise<void> {

@@ -1,4 +1,9 @@
 import { expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { PageReference, usePageState } from '../../../renderer/page/usePage.ts';
+import { keepFocus } from '../../../renderer/ui/keepFocus.ts';
+import { ImageWorkspaceDialogs } from '../../../renderer/workspaces/image-page/ImageWorkspaceDialogs.tsx';
 import { computeRatioExtensionSize } from '../../../renderer/workspaces/ratio-adaptation/ratioExtension.ts';
 import type {
   AiRatioAdaptationModelOption,
@@ -168,4 +173,37 @@ test('the models for a former ratio do not take the place of those for the prese
   for (const answer of answers.toReversed()) answer(); // the latest question is answered first
   await quote;
   expect(store.get().outpaintModels.value).toMatchObject([{ modelId: '4:5' }]);
+});
+
+test('the button that asked for a price has the focus again when the price is declined', async () => {
+  const model = { providerId: 'volcano', modelId: 'm', recommended: true } as AiRatioAdaptationModelOption;
+  const expiresAt = new Date().toISOString();
+  const quote = { quoteId: 'q', estimatedPoints: 4, targetAspectRatio: '16:9', model, expiresAt };
+  const { page, store, adaptation } = await openPage({
+    listAiRatioAdaptationModels: async () => [model],
+    quoteAiRatioAdaptation: async () => quote as AiRatioAdaptationQuote,
+  });
+  const endFocus = keepFocus();
+  const Trigger = () => (
+    <section>
+      <button
+        type="button"
+        disabled={usePageState((state) => state.isOutpaintBusy)}
+        onClick={() => void adaptation.requestAiOutpaintQuote()}
+      >
+        适配
+      </button>
+    </section>
+  );
+  const screen = await render(
+    <PageReference value={page}>
+      <Trigger />
+      <ImageWorkspaceDialogs />
+    </PageReference>,
+  );
+  store.set({ ratioAdaptationMode: 'ai-outpaint' });
+  await userEvent.click(screen.getByText('适配'));
+  await userEvent.click(screen.getByText('暂不扩图'));
+  await expect.element(screen.getByText('适配')).toHaveFocus();
+  endFocus();
 });
