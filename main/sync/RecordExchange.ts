@@ -1,4 +1,3 @@
-import { ObstacleError } from '../../shared/obstacles.ts';
 import type { CloudSyncEntity, CloudSyncKind } from '../../shared/records/library.ts';
 import type { CloudLibraryItem } from '../cloud/cloudLibraryRecords.ts';
 import type { RecordState } from './recordParts.ts';
@@ -106,8 +105,7 @@ export class RecordExchange {
         : cloud.restoreCloudLibraryItem(cloudItemId, kind));
     } catch (error) {
       // A cloud that has got its backup back may not know the item. The next run begins anew with the record.
-      const isRefused = error instanceof ObstacleError && !error.obstacle;
-      if (isRefused) await records.deleteCloudSyncEntity(userId, kind, localId);
+      if ((error as Error).cause === 404) await records.deleteCloudSyncEntity(userId, kind, localId);
       throw error;
     }
   }

@@ -129,7 +129,8 @@ export class BackendSession {
     });
     const payload = text ? safeParseJson(text) : {};
     if (!response.ok) {
-      throw new ObstacleError(findStatusObstacle(response.status), translateBackendError(readServerMessage(payload)));
+      const message = translateBackendError(readServerMessage(payload));
+      throw new ObstacleError(findStatusObstacle(response.status), message, { cause: response.status });
     }
     return payload;
   }

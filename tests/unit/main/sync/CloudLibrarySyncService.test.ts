@@ -329,6 +329,25 @@ test('the copy that a conflict left goes when the user deletes it', async () => 
   }
 });
 
+test('what a proxy keeps from being deleted is deleted later, and leaves no copies', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const picture = await studio.addFile('cup.png');
+  await studio.addJob('job', picture);
+  const { id } = await studio.database.addGalleryItem(studio.userId, { imagePath: picture, title: '杯子' });
+  for (const { service } of [studio, laptop]) await service.syncNow();
+  await studio.database.trashJob('job', studio.userId);
+  await studio.database.removeGalleryItem(studio.userId, id);
+  standIn.control.rule({ match: { method: 'DELETE' }, action: { status: 403 }, times: 100 });
+  for (let runs = 0; runs < 3; runs += 1) await expect(studio.service.syncNow()).rejects.toThrow();
+  await laptop.service.syncNow();
+  expect(laptop.database.listJobs(laptop.userId)).toHaveLength(1);
+
+  standIn.control.reset();
+  for (const { service } of [studio, laptop]) await service.syncNow();
+  expect(laptop.database.listJobs(laptop.userId)).toEqual([]);
+  expect(laptop.database.listGalleryItems(laptop.userId)).toEqual([]);
+});
+
 test('a picture that vanished from the cache is fetched again', async () => {
   const [studio, laptop] = [await openComputer(), await openComputer()];
   await studio.addJob('job', await studio.addFile('cup.png'));
