@@ -122,11 +122,7 @@ export function mapCanvasProjectRow(row: Row): CanvasProject {
     workflowSchemaVersion,
     graphRevision: Number(row.graph_revision ?? 0),
     personalCanvasHistory: parseJsonColumn<unknown>(row.personal_history_json, undefined),
-    workflowSettings: parseJsonColumn(
-      // For some days the folder had another name.
-      String(row.workflow_settings_json ?? '').replace('"chosenOutputDirectory"', '"outputDirectory"'),
-      createDefaultWorkflowSettings(),
-    ),
+    workflowSettings: parseJsonColumn(row.workflow_settings_json, createDefaultWorkflowSettings()),
     legacyWorkflowActivity: parseJsonColumn(row.legacy_activity_json, activityOfOldQueue),
     viewport: parseJsonColumn<unknown>(row.viewport_json, undefined),
     gridEnabled: row.grid_enabled !== 0,
