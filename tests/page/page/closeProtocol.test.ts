@@ -23,7 +23,7 @@ test('the main process always knows what closing would interrupt', () => {
     canvasDirty: { personal: true, infinite: true },
     importedImages: [createImage()],
     videoPrompt: '旋转',
-    imageQueue: [{ status: 'draft' }] as never,
+    imageQueue: [{ status: 'draft', snapshot: { estimatedCostPoints: 8 } }] as never,
     videoQueue: [{ status: 'completed' }] as never,
   });
   const unsavedContentLabels = ['AI修图', '无限画布', '图片生成工作区', '视频生成工作区', '图片生成队列'];
