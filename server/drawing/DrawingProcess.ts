@@ -32,17 +32,23 @@ export class DrawingProcess {
   }
 
   get isOpen(): boolean {
-    return this.#child.connected;
+    return this.#child.connected && !this.#child.killed;
   }
 
-  draw(name: DrawingRequest['name'], request: object): Promise<unknown> {
+  draw(name: DrawingRequest['name'], request: object, signal?: AbortSignal): Promise<unknown> {
     clearTimeout(this.#idle);
     this.#lastId += 1;
     const id = this.#lastId;
     return new Promise((resolve, reject) => {
       this.#waiting.set(id, { resolve, reject });
       this.#child.send({ id, name, request } satisfies DrawingRequest);
+      signal?.addEventListener('abort', () => this.#leave(id), { once: true });
     });
+  }
+
+  /** Drawing can't be interrupted, only its process ended, unless others still wait for it. */
+  #leave(id: number): void {
+    if (this.#waiting.delete(id) && this.#waiting.size === 0) this.#child.kill();
   }
 
   #settle(answer: DrawingAnswer): void {

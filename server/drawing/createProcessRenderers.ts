@@ -8,13 +8,13 @@ import { DrawingProcess } from './DrawingProcess.ts';
  */
 export function createProcessRenderers(command: string[]): Renderers {
   let drawer: DrawingProcess | null = null;
-  const draw = (name: DrawingRequest['name'], request: object): Promise<unknown> => {
+  const draw = (name: DrawingRequest['name'], request: object, signal?: AbortSignal): Promise<unknown> => {
     if (!drawer?.isOpen) drawer = new DrawingProcess(command);
-    return drawer.draw(name, request);
+    return drawer.draw(name, request, signal);
   };
   return {
-    renderImage: (request) => draw('renderImage', request) as Promise<Buffer>,
-    renderVideo: (request) => draw('renderVideo', request) as ReturnType<Renderers['renderVideo']>,
+    renderImage: (request, signal) => draw('renderImage', request, signal) as Promise<Buffer>,
+    renderVideo: (request, signal) => draw('renderVideo', request, signal) as ReturnType<Renderers['renderVideo']>,
     writePrompt: (request) => draw('writePrompt', request) as Promise<string>,
     writeBatchPrompts: (request) => draw('writeBatchPrompts', request) as ReturnType<Renderers['writeBatchPrompts']>,
   };

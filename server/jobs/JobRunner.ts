@@ -24,7 +24,7 @@ export interface JobRunnerOptions {
   jobs: Jobs;
   files: FileStore;
   /** Draws the file at this position of the job. */
-  draw: (job: Job, position: number) => Promise<DrawnFile>;
+  draw: (job: Job, position: number, signal: AbortSignal) => Promise<DrawnFile>;
   /** 1 works at a pace that people expect, 0 as fast as it can. */
   pace: number;
   report: (error: unknown) => void;
@@ -42,21 +42,15 @@ const missingFiles = {
 export class JobRunner {
   readonly #options: JobRunnerOptions;
   #scripts: JobScript[] = [];
-  readonly #underWay = new Map<string, { ended: Promise<void>; isHeld: boolean }>();
+  readonly #underWay = new Map<string, { ended: Promise<void>; isHeld: boolean; abandoned: AbortController }>();
   readonly #stop = new AbortController();
-  readonly #stopped: Promise<never>;
   readonly #events = new EventEmitter();
   #freeSlots = parallelJobs;
   readonly #waiting: (() => void)[] = [];
 
   constructor(options: JobRunnerOptions) {
     this.#options = options;
-    const { signal } = this.#stop;
-    setMaxListeners(0, signal); // every job listens
-    this.#stopped = new Promise((_resolve, reject) => {
-      signal.addEventListener('abort', () => reject(signal.reason as Error), { once: true });
-    });
-    this.#stopped.catch(() => undefined);
+    setMaxListeners(0, this.#stop.signal); // every job listens
   }
 
   resume(): void {
@@ -69,12 +63,21 @@ export class JobRunner {
     if (!isOpen || this.#underWay.has(job.id)) return;
     const script = this.#scripts.shift() ?? {};
     const released = script.hold ? once(this.#events, 'release') : undefined;
-    const ended = this.#work(job, script, released)
+    const abandoned = new AbortController();
+    const signal = AbortSignal.any([this.#stop.signal, abandoned.signal]);
+    const ended = this.#work(job, script, released, signal)
       .catch((error: unknown) => {
-        if (!this.#stop.signal.aborted) this.#options.report(error);
+        if (!signal.aborted) this.#options.report(error);
       })
       .finally(() => this.#underWay.delete(job.id));
-    this.#underWay.set(job.id, { ended, isHeld: script.hold === true });
+    this.#underWay.set(job.id, { ended, isHeld: script.hold === true, abandoned });
+  }
+
+  /** Nothing more is drawn for the job, and others take its place at once. */
+  cancel(jobId: string): Job {
+    const job = this.#options.jobs.finish(jobId, 'canceled');
+    this.#underWay.get(jobId)?.abandoned.abort();
+    return job;
   }
 
   /** Without a pace nobody wants to see work under way: answers wait for its end, unless it is held. */
@@ -106,7 +109,7 @@ export class JobRunner {
     await Promise.all([...this.#underWay.values()].map(({ ended }) => ended));
   }
 
-  async #work(job: Job, script: JobScript, released: Promise<unknown> | undefined): Promise<void> {
+  async #work(job: Job, script: JobScript, released: Promise<unknown> | undefined, signal: AbortSignal): Promise<void> {
     const { jobs } = this.#options;
     await this.#wait(queuedTime);
     if (released) {
@@ -117,7 +120,7 @@ export class JobRunner {
     let refusal: string | undefined;
     try {
       jobs.begin(job.id, null);
-      refusal = await this.#makeFiles(job, script.make ?? job.order.fileCount);
+      refusal = await this.#makeFiles(job, script.make ?? job.order.fileCount, signal);
     } finally {
       this.#freeSlots += 1;
       this.#waiting.shift()?.();
@@ -133,14 +136,14 @@ export class JobRunner {
   }
 
   /** Answers why files are missing, where the models have told it. */
-  async #makeFiles(job: Job, count: number): Promise<string | undefined> {
+  async #makeFiles(job: Job, count: number, signal: AbortSignal): Promise<string | undefined> {
     let refusal: string | undefined;
     const finished = new Set(job.artifacts.map(({ position }) => position));
     for (let position = 0; position < count; position += 1) {
       if (finished.has(position)) continue;
       if (this.#options.jobs.require(job.id).status !== 'running') break;
-      await this.#makeFile(job, position).catch((error: unknown) => {
-        this.#stop.signal.throwIfAborted();
+      await this.#makeFile(job, position, signal).catch((error: unknown) => {
+        signal.throwIfAborted();
         if (error instanceof Refusal) refusal = error.message;
         else this.#options.report(error);
       });
@@ -148,10 +151,11 @@ export class JobRunner {
     return refusal;
   }
 
-  async #makeFile(job: Job, position: number): Promise<void> {
+  async #makeFile(job: Job, position: number, signal: AbortSignal): Promise<void> {
     const { jobs, files, draw } = this.#options;
-    const drawing = Promise.all([draw(job, position), this.#wait(drawingTime[job.media])]);
-    const [{ bytes, mimeType }] = await Promise.race([drawing, this.#stopped]);
+    signal.throwIfAborted();
+    const drawing = Promise.all([draw(job, position, signal), this.#wait(drawingTime[job.media])]);
+    const [{ bytes, mimeType }] = await Promise.race([drawing, whenAborted(signal)]);
     const id = randomUUID();
     await files.write(id, bytes);
     const isWanted = jobs.addArtifact(job.id, { id, position, mimeType, sizeBytes: bytes.length });
@@ -170,3 +174,8 @@ export class JobRunner {
     this.#freeSlots -= 1;
   }
 }
+
+const whenAborted = (signal: AbortSignal): Promise<never> =>
+  new Promise((_resolve, reject) => {
+    signal.addEventListener('abort', () => reject(signal.reason as Error), { once: true });
+  });

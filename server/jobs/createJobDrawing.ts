@@ -14,7 +14,7 @@ import type { VideoOrder } from './videoOrder.ts';
 /** Hands a job's order and its inputs to the models. */
 export function createJobDrawing(jobs: Jobs, assets: Assets, files: FileStore, renderers: Renderers) {
   const findOrigin = createOriginFinder(jobs, assets, files);
-  return async (job: Job, position: number): Promise<DrawnFile> => {
+  return async (job: Job, position: number, signal: AbortSignal): Promise<DrawnFile> => {
     const inputs = await Promise.all(
       job.inputIds.map(async (id) => {
         const { role, file } = assets.get(job.userId, id);
@@ -23,10 +23,11 @@ export function createJobDrawing(jobs: Jobs, assets: Assets, files: FileStore, r
         return { role, bytes };
       }),
     );
+    signal.throwIfAborted();
     const [source, mask] = ['source', 'mask'].map((role) => inputs.find((input) => input.role === role)?.bytes);
     if (job.media === 'video') {
       if (!source) throw new Error('The first frame is missing.');
-      return renderers.renderVideo({ ...(job.order as VideoOrder), frame: source });
+      return renderers.renderVideo({ ...(job.order as VideoOrder), frame: source }, signal);
     }
     const { pictures, ...order } = job.order as ImageOrder;
     const { prompt = '', presetId, outputIndex = 0 } = pictures[position] ?? {};
@@ -36,7 +37,7 @@ export function createJobDrawing(jobs: Jobs, assets: Assets, files: FileStore, r
     const variant = outputIndex + Math.floor(randomFrom(job.id)() * 60);
     const origin = source && !order.purpose ? await findOrigin(job.userId, source) : undefined;
     const wish = { ...order, prompt, presetId, seed, variant };
-    const bytes = await renderers.renderImage({ ...wish, source, origin, mask, references });
+    const bytes = await renderers.renderImage({ ...wish, source, origin, mask, references }, signal);
     return { bytes, mimeType: detectImageMimeType(bytes) ?? `image/${order.format}` };
   };
 }

@@ -39,7 +39,7 @@ export function createJobRoutes(services: Services, { media, createOrder, descri
     },
     [`GET ${path}/*`]: ({ userId, parts: [id = ''] }) => answer(jobs.get(userId, media, id)),
     [`POST ${path}/*/cancel`]: ({ userId, parts: [id = ''] }) =>
-      describe(jobs.finish(jobs.get(userId, media, id).id, 'canceled')),
+      describe(runner.cancel(jobs.get(userId, media, id).id)),
     [`GET ${path}/*/artifacts/*`]: ({ userId, parts: [id = '', artifactId] }) => {
       const artifact = jobs.get(userId, media, id).artifacts.find((one) => one.id === artifactId);
       if (!artifact) throw notFound();

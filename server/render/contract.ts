@@ -3,9 +3,9 @@ import type { ImageGenerationCapability } from '../../shared/domesticImageModels
 /** What the stand-in's models are asked to make. The server checks requests and keeps results; these only draw. */
 export interface Renderers {
   /** `renderImage` of `renderImage.ts` */
-  renderImage(request: ImageRequest): Promise<Buffer>;
+  renderImage(request: ImageRequest, signal?: AbortSignal): Promise<Buffer>;
   /** `renderVideo` of `renderVideo.ts` */
-  renderVideo(request: VideoRequest): Promise<RenderedVideo>;
+  renderVideo(request: VideoRequest, signal?: AbortSignal): Promise<RenderedVideo>;
   /** `writePrompt` and `writeBatchPrompts` of `writePrompt.ts` */
   writePrompt(request: PromptRequest): Promise<string>;
   writeBatchPrompts(request: BatchPromptRequest): Promise<BatchPrompt[]>;
