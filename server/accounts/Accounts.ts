@@ -6,6 +6,7 @@ import type { Clock } from '../Clock.ts';
 import type { Credits } from '../credits/Credits.ts';
 import { HttpError, malformed } from '../http/HttpError.ts';
 import type { Database } from '../storage/Database.ts';
+import { limitTries, tooManyTries } from './limitTries.ts';
 import { checkPassword, hashPassword } from './passwords.ts';
 import type { Sessions, SessionTokens } from './Sessions.ts';
 
@@ -23,18 +24,21 @@ interface AccountRow {
 
 const welcomePoints = 2000;
 const shortestPassword = 6;
+const accountsPerHour = 100;
 
 export class Accounts {
   readonly #database: Database;
   readonly #sessions: Sessions;
   readonly #credits: Credits;
   readonly #clock: Clock;
+  readonly #tries: ReturnType<typeof limitTries>;
 
   constructor(database: Database, sessions: Sessions, credits: Credits, clock: Clock) {
     this.#database = database;
     this.#sessions = sessions;
     this.#credits = credits;
     this.#clock = clock;
+    this.#tries = limitTries(clock);
   }
 
   async register(name: string, password: string): Promise<SignedIn> {
@@ -43,6 +47,7 @@ export class Accounts {
     const hash = await hashPassword(password);
     return this.#database.transaction(() => {
       this.#requireFree(username);
+      this.#requireCalm();
       const id = randomUUID();
       this.#database.insert('users', {
         id,
@@ -59,8 +64,11 @@ export class Accounts {
   /** `name` is the account ID or the account name. */
   async login(name: string, password: string): Promise<SignedIn> {
     const account = this.find(name);
+    const who = account?.id ?? name;
+    if (!this.#tries.mayTry(who)) throw new HttpError(429, tooManyTries);
     const isRight = await checkPassword(password, account?.password);
     if (!account || !isRight) throw new HttpError(401, '账号或密码不正确。');
+    this.#tries.forget(who);
     return this.#signIn(account.id);
   }
 
@@ -94,6 +102,13 @@ export class Accounts {
   #requireFree(username: string, userId?: string): void {
     const owner = this.find(username);
     if (owner && owner.id !== userId) throw new HttpError(409, '该账户名称已被使用，请换一个名称。');
+  }
+
+  /** Each new account is worth its welcome credits. */
+  #requireCalm(): void {
+    const since = new Date(this.#clock().getTime() - 3_600_000).toISOString();
+    const recent = this.#database.rows('select 1 from users where created_at > ?', [since]).length;
+    if (recent >= accountsPerHour) throw new HttpError(429, '刚刚注册的新账号过多，请一小时后再试。');
   }
 
   #createAccountId(): string {

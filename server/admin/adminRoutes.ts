@@ -1,3 +1,4 @@
+import { limitTries, tooManyTries } from '../accounts/limitTries.ts';
 import type { Call } from '../http/Call.ts';
 import { Reply } from '../http/Reply.ts';
 import type { Routes } from '../http/routes.ts';
@@ -7,8 +8,6 @@ import { type AdminView, adminViews } from './adminViews.ts';
 import { createLoginPage, createTablePage } from './createAdminPage.ts';
 
 const sessionLength = 12 * 3_600_000;
-const minute = 60_000;
-const triesPerMinute = 10;
 const headers = {
   'content-security-policy':
     "default-src 'none'; style-src 'unsafe-inline'; form-action 'self'; frame-ancestors 'none'",
@@ -16,7 +15,7 @@ const headers = {
 
 /** What the server keeps, to read only, for whoever knows the administrator's password. */
 export function adminRoutes({ database, clock }: Services, password: string, signer: Signer): Routes {
-  let tries: number[] = [];
+  const tries = limitTries(clock);
 
   const isSignedIn = (call: Call): boolean => {
     const [, expires = '', signature = ''] = /(?:^|; )admin=(\d+)\.([\w-]+)/.exec(call.header('cookie')) ?? [];
@@ -32,16 +31,11 @@ export function adminRoutes({ database, clock }: Services, password: string, sig
     },
     'POST /admin': async (call) => {
       const given = new URLSearchParams((await call.readBody(10_000)).toString()).get('password') ?? '';
-      const now = clock().getTime();
-      tries = tries.filter((time) => time > now - minute);
-      if (tries.length >= triesPerMinute) {
-        return Reply.html(createLoginPage('尝试次数过多，请稍后再试。'), 429, headers);
-      }
-      tries.push(now);
+      if (!tries.mayTry('')) return Reply.html(createLoginPage(tooManyTries), 429, headers);
       if (!signer.verify(`password ${given}`, signer.sign(`password ${password}`))) {
         return Reply.html(createLoginPage('密码不正确。'), 401, headers);
       }
-      const expires = now + sessionLength;
+      const expires = clock().getTime() + sessionLength;
       const cookie = `admin=${expires}.${signer.sign(`session ${expires}`)}; Path=/admin; HttpOnly; SameSite=Strict`;
       return new Reply(Buffer.alloc(0), { location: '/admin', 'set-cookie': cookie }, 303);
     },
