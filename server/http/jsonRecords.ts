@@ -17,21 +17,16 @@ export function parseRecord(text: string): JsonRecord {
   } catch {
     throw malformed();
   }
-  if (isTooDeep(value)) throw malformed();
+  if (isDeeper(value, mostLevels)) throw malformed();
   return requireRecord(value);
 }
 
 /** Far below the depth at which writing it down again would fail. */
 const mostLevels = 500;
 
-function isTooDeep(value: unknown): boolean {
-  let level = [value];
-  for (let depth = 0; level.length > 0; depth += 1) {
-    if (depth > mostLevels) return true;
-    const holders = level.filter((one) => typeof one === 'object' && one !== null);
-    level = holders.flatMap((one) => Object.values(one) as unknown[]);
-  }
-  return false;
+function isDeeper(value: unknown, levels: number): boolean {
+  if (typeof value !== 'object' || value === null) return false;
+  return levels === 0 || Object.values(value).some((one) => isDeeper(one, levels - 1));
 }
 
 /** The JSON record that a form carries beside its files. */

@@ -70,7 +70,7 @@ export class Library {
 
   /** When somebody else has changed the item meanwhile, it stays, and the sender's version becomes a copy beside it. */
   async put(userId: string, id: string, input: ItemInput) {
-    const { text, assetIds } = this.#checkFiles(userId, input);
+    const { text, assetIds, stored } = this.#checkFiles(userId, input);
     const payload = await this.#writePayload(text);
     const content = {
       ...payload,
@@ -81,15 +81,16 @@ export class Library {
       asset_ids: JSON.stringify(assetIds),
     };
     return this.#change(userId, id, payload.payload_file, (known) => {
-      if (!known) return { item: this.#store({ ...newItem, ...content, user_id: userId, id }), conflict: false };
+      if (!known)
+        return { item: this.#store({ ...newItem, ...content, user_id: userId, id }, stored), conflict: false };
       // A put that is sent again because its answer was lost looks like this.
       const isSame = known.title === content.title && known.payload_sha256 === content.payload_sha256;
-      if (isSame) return { item: this.#describe(known), conflict: false };
+      if (isSame) return { item: this.#describe(known, stored), conflict: false };
       if (known.revision === input.expectedRevision) {
-        return { item: this.#store({ ...known, ...content }), conflict: false };
+        return { item: this.#store({ ...known, ...content }, stored), conflict: false };
       }
       const copyId = randomUUID();
-      const copy = this.#store({
+      const copy = {
         ...newItem,
         ...content,
         user_id: userId,
@@ -98,8 +99,8 @@ export class Library {
         title: nameConflictCopy(input.title),
         source_entity_id: `${known.conflict_of_id ? id : known.source_entity_id}:conflict:${copyId}`,
         asset_ids: JSON.stringify(assetIds.map((assetId) => this.#assets.copy(assetId))),
-      });
-      return { item: copy, conflict: true, current: this.#describe(known) };
+      };
+      return { item: this.#store(copy, stored), conflict: true, current: this.#describe(known) };
     });
   }
 
@@ -157,7 +158,7 @@ export class Library {
    * Every file that the payload names must be there, or no other device could ever take the item over. Those deleted
    * for good, which the sender may not know yet, are left out.
    */
-  #checkFiles(userId: string, { payload, assetIds }: ItemInput): { text: string; assetIds: string[] } {
+  #checkFiles(userId: string, { payload, assetIds }: ItemInput) {
     const assets = assetIds.map((id) => this.#assets.get(userId, id));
     const purged = assets.filter(({ status }) => status === 'purged');
     const present = assets.filter(({ status }) => status === 'ready' || status === 'given-up');
@@ -165,7 +166,8 @@ export class Library {
     if (listFileRoles(text).some((role) => !present.some((asset) => asset.role === role))) {
       throw new HttpError(422, '作品文件尚未全部上传，请稍后重试。');
     }
-    return { text, assetIds: present.map(({ id }) => id) };
+    const stored: unknown = purged.length > 0 ? JSON.parse(text) : payload;
+    return { text, stored, assetIds: present.map(({ id }) => id) };
   }
 
   async #writePayload(text: string): Promise<Pick<ItemRow, 'payload_file' | 'payload_sha256'>> {
@@ -219,7 +221,7 @@ export class Library {
     );
   }
 
-  #store(item: Omit<ItemRow, 'seq' | 'updated_at'>) {
+  #store(item: Omit<ItemRow, 'seq' | 'updated_at'>, payload?: unknown) {
     const row: ItemRow = {
       ...item,
       revision: item.revision + 1,
@@ -227,10 +229,11 @@ export class Library {
       updated_at: this.#clock().toISOString(),
     };
     this.#database.insert('items', { ...row }, 'replace');
-    return this.#describe(row);
+    return this.#describe(row, payload);
   }
 
-  #describe(row: ItemRow) {
+  /** Reading a large payload again takes seconds: whoever has it hands it on. */
+  #describe(row: ItemRow, payload?: unknown) {
     const assetIds = JSON.parse(row.asset_ids) as string[];
     return {
       id: row.id,
@@ -241,7 +244,7 @@ export class Library {
       conflictOfId: row.conflict_of_id ?? undefined,
       revision: row.revision,
       // Read at once: a moment later the item may have another payload.
-      payload: JSON.parse(this.#files.readNow(row.payload_file).toString()) as unknown,
+      payload: payload ?? (JSON.parse(this.#files.readNow(row.payload_file).toString()) as unknown),
       assets: assetIds.map((id) => this.#assets.describe(row.user_id, id)),
       deletedAt: row.deleted_at ?? undefined,
       updatedAt: row.updated_at,

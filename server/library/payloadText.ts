@@ -3,10 +3,14 @@ import { isPlainObject } from '../../shared/isPlainObject.ts';
 const cloudFile = /(?<!\\)"cloud-asset:\/\/([^"\\]*)"/g;
 
 /** The same text for the same content, in whatever order its members came. */
-export function toPayloadText(payload: unknown): string {
-  return JSON.stringify(payload, (_key, value: unknown) =>
-    isPlainObject(value) ? Object.fromEntries(Object.entries(value).toSorted(([a], [b]) => (a < b ? -1 : 1))) : value,
-  );
+export const toPayloadText = (payload: unknown): string => JSON.stringify(sortMembers(payload));
+
+/** Beforehand, since writing millions of members through a function takes many times as long. */
+function sortMembers(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(sortMembers);
+  if (!isPlainObject(value)) return value;
+  const names = Object.keys(value).toSorted();
+  return Object.fromEntries(names.map((name) => [name, sortMembers(value[name])]));
 }
 
 /** The roles of the files that the payload refers to. */
