@@ -34,7 +34,7 @@ export const withoutOwnSettings = <Settings extends WorkflowSettings | undefined
   settings && (Object.fromEntries(Object.entries(settings).filter(([setting]) => !isOfComputer(setting))) as Settings);
 
 /** The settings with everything at rest, as they leave this computer. */
-export function restWorkflow(settings: WorkflowSettings): WorkflowSettings {
+export function restWorkflow(settings = {} as WorkflowSettings): WorkflowSettings {
   return {
     ...withoutOwnSettings(settings),
     ...(settings.runnerIntent === 'running' && { runnerIntent: 'paused' }),

@@ -40,6 +40,7 @@ import {
   each,
   flag,
   listOf,
+  mapped,
   membersOf,
   number as anyNumber,
   oneOf,
@@ -52,6 +53,7 @@ import {
 } from '../../shared/node/recordReaders.ts';
 import type { CloudCanvasSnapshot } from '../library/createCloudCanvasSnapshots.ts';
 import { isCanvasProjectVersionReason } from '../library/createCanvasVersions.ts';
+import { restWorkflow } from '../library/workflowActivity.ts';
 
 // What the page and the runner rely on in records from the cloud. A new member of a record doesn't compile before it
 // stands here; those that only a later version knows pass as they are. Nothing is added that would count as a change.
@@ -291,7 +293,11 @@ const canvasVersion = shape<CanvasProjectVersion>()('id version reason snapshot 
   createdAt: time,
 });
 const canvas = shape<CloudCanvasSnapshot>()('project', {
-  project: canvasProject,
+  // Other apps send what they have started. That is no edit.
+  project: mapped(canvasProject, (project) => ({
+    ...project,
+    workflowSettings: restWorkflow(project.workflowSettings),
+  })),
   queue: listOf(queueItem),
   runs: listOf(workflowRun),
   steps: listOf(runStep),

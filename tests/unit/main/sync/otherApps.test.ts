@@ -100,6 +100,28 @@ test('quick edits of a workflow reach another app on the account without one cop
   expect(database.getCanvasProject(userId, id)?.title).toBe('九');
 });
 
+test('a workflow that another app runs can be edited here meanwhile', async () => {
+  const workflowSettings = {
+    templateId: 'blank',
+    runnerIntent: 'running',
+    maxParallelNodes: 2,
+    continueOnError: true,
+  } as const;
+  const id = other.makeCanvas({ workflowNodes: [createNode('shot')], workflowSettings });
+  await other.sync();
+  await service.syncNow();
+  await edit(id, { title: '秋' });
+  const { item, run, step } = await makeProduct(id, 'lamp');
+  const canvas = other.canvases.get(id)!;
+  canvas.queue.push(item);
+  canvas.runs.push(run);
+  canvas.steps.push(step);
+  await other.sync();
+  await expectPeace();
+  expect(database.listCanvasProjects(userId).map(({ title }) => title)).toEqual(['秋']);
+  expect(database.listCanvasQueue(userId, id)).toHaveLength(1);
+});
+
 test('a gallery that both apps sort and thin out stays one gallery', async () => {
   const pins: string[] = [];
   for (const title of ['a', 'b', 'c', 'd', 'e']) {
