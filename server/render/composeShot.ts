@@ -56,7 +56,8 @@ export async function composeShot(shot: Shot): Promise<{ picture: Sharp; place: 
   const foot = Math.min(size.height * 0.9, size.height * 0.53 + height / 2);
   const wished = { left: Math.round(centre - width / 2), top: Math.round(foot - height), width, height };
 
-  const set = placeSet(wished, size, take.zoom);
+  // the ring behind a slim product would cross the title
+  const set = placeSet(wished, size, scene === 'festive' ? Math.max(take.zoom, 1.3) : take.zoom);
   const place =
     scene === 'white'
       ? wished
