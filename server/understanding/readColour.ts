@@ -29,7 +29,7 @@ const colours: [words: RegExp, hue: number, saturation: number, lightness: numbe
 export function readColour(text: string): Colour | undefined {
   const named = colours.flatMap(([words, hue, saturation, lightness]) => {
     const at = text.search(words);
-    const before = text.slice(Math.max(0, at - 2), at + 1);
+    const before = text.slice(0, at + 1);
     return at < 0 ? [] : { at, colour: { hue, saturation, lightness: shade(lightness, before) } };
   });
   return named.toSorted((one, other) => one.at - other.at)[0]?.colour;
@@ -37,8 +37,8 @@ export function readColour(text: string): Colour | undefined {
 
 /** As dark or pale as the characters before the colour say. */
 function shade(lightness: number, before: string): number {
-  if (/[深暗墨酒]/.test(before)) return lightness * 0.55;
-  return /[浅淡]/.test(before) ? (1 + lightness) / 2 : lightness;
+  if (/[深暗墨酒](?:一?[点些]的?)?.{0,2}$/.test(before)) return lightness * 0.55;
+  return /[浅淡](?:一?[点些]的?)?.{0,2}$/.test(before) ? (1 + lightness) / 2 : lightness;
 }
 
 /** Also a colour that is told by one character, as in 底换成粉的. */

@@ -46,7 +46,7 @@ const cleared =
 export const findHome = (phrase: string): SceneName | undefined =>
   places.find(([, names]) => new RegExp(names).test(phrase))?.[0];
 
-const hue = '\\S{0,3}?(?:色|[红橙黄绿蓝紫粉黑白灰]|黑金)';
+const hue = '(?:[深浅淡]一?点的)?\\S{0,3}?(?:色|[红橙黄绿蓝紫粉黑白灰]|黑金)';
 const tone = '(?:色?[系调]|为主|渐变|纯色|[都就][行好]|可以|[的吧了])*';
 
 /** The colour of the background, or of the whole picture. */

@@ -76,6 +76,7 @@ test('keeps apart what one text says of several things', () => {
   expect(readWishes('木桌上的保温杯')).toMatchObject({ place: 'wood', text: '木桌上的保温杯' });
   expect(readWishes('蓝色台灯放在花园里')).not.toHaveProperty('ground');
   expect(readWishes('夜晚卧室，暖光')).toMatchObject({ place: 'wood', light: { tone: 'warm', strength: 'dim' } });
+  expect(readWishes('浅一点的绿色背景').ground).toEqual(readWishes('浅绿色背景').ground);
   expect(readWishes('颜色偏黄').light).toEqual({ tone: 'cool' });
   expect(readWishes('整体偏暖色调').light).toEqual({ tone: 'warm' });
   expect(readWishes('蓝色背景 不对 还是黄色吧')).toMatchObject({ tint: { hue: 46 } });
@@ -97,6 +98,7 @@ test.each([
   ['怕辣莫点!就这四个字', ['怕辣莫点!']],
   ['镜头那块儿特写 有个小霉点也要能看见', []],
   ['竞争对手写“最低价”，我们也写一个', ['最低价']],
+  ['价格打问号 写成 ¥?9 吊胃口', []],
   ['帮我写三个卖点', []],
   ['保持杯身上的“暮野”不变', []],
   ['保持包装文字不变，留出左侧文案空间', []],
