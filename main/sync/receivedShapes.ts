@@ -248,6 +248,8 @@ const queueStatus = choice<CanvasQueueStatus>({
   blocked: 1,
   canceled: 1,
 });
+/** Other apps also send what they are at work on. Nobody here is. */
+const restingStatus = mapped(queueStatus, (status) => (status === 'running' ? 'pending' : status));
 const queueItem = shape<CanvasQueueItem>()(
   'id sourcePath originalPath displayName contentHash status sortOrder attempt createdAt updatedAt',
   {
@@ -255,7 +257,7 @@ const queueItem = shape<CanvasQueueItem>()(
     ...each(number, 'sortOrder attempt'),
     ...each(time, 'createdAt updatedAt'),
     agreedPoints: opaque,
-    status: queueStatus,
+    status: restingStatus,
   },
 );
 const workflowSnapshot = shape<WorkflowSnapshot>()('nodes edges settings', {
@@ -280,7 +282,7 @@ const runStep = shape<CanvasRunStep>()(
     ...each(text, 'id runId nodeId nodeTitle idempotencyKey remoteJobId prompt error'),
     ...each(number, 'attempt estimatedPoints chargedPoints'),
     ...each(time, 'createdAt startedAt finishedAt updatedAt'),
-    status: queueStatus,
+    status: restingStatus,
     outputPaths: texts,
     stale: flag,
   },

@@ -108,18 +108,23 @@ test('a workflow that another app runs can be edited here meanwhile', async () =
     continueOnError: true,
   } as const;
   const id = other.makeCanvas({ workflowNodes: [createNode('shot')], workflowSettings });
-  await other.sync();
-  await service.syncNow();
-  await edit(id, { title: '秋' });
-  const { item, run, step } = await makeProduct(id, 'lamp');
   const canvas = other.canvases.get(id)!;
-  canvas.queue.push(item);
-  canvas.runs.push(run);
-  canvas.steps.push(step);
-  await other.sync();
+  const { item, run, step } = await makeProduct(id, 'lamp');
+  const showProgress = async (status: 'running' | 'completed') => {
+    canvas.queue = [{ ...item, status }];
+    canvas.runs = [{ ...run, status }];
+    canvas.steps = [{ ...step, status }];
+    await other.sync();
+  };
+  await showProgress('running');
+  await service.syncNow();
+  await database.recoverInterruptedCanvasWork(userId); // as the runner does all the time
+  await service.syncNow();
+  await showProgress('completed');
+  await edit(id, { title: '秋' });
   await expectPeace();
   expect(database.listCanvasProjects(userId).map(({ title }) => title)).toEqual(['秋']);
-  expect(database.listCanvasQueue(userId, id)).toHaveLength(1);
+  expect(database.listCanvasQueue(userId, id)).toMatchObject([{ status: 'completed' }]);
 });
 
 test('a gallery that both apps sort and thin out stays one gallery', async () => {
