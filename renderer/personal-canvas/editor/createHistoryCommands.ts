@@ -1,7 +1,7 @@
 import { resetCropAspect } from '../engine/geometry/cropRatios.ts';
 import { peekRedo, peekUndo } from '../engine/history/PersonalCanvasEditorState.ts';
 import { sameRect } from '../engine/geometry/rects.ts';
-import type { HistoryCommand } from '../engine/history/HistoryCommand.ts';
+import { type HistoryCommand, listPatches } from '../engine/history/HistoryCommand.ts';
 import type { createSelectionTrail } from './createSelectionTrail.ts';
 import type { createView } from './createView.ts';
 import type { EditorContext } from './EditorContext.ts';
@@ -77,7 +77,7 @@ export function createHistoryCommands(
 
 /** A layer that was made for a stroke comes and goes with it. */
 const isMadeForStroke = (step: HistoryCommand, stroke: HistoryCommand): boolean =>
-  stroke.kind === 'raster-patch' && isMadeFor(step, stroke.patch.layerId);
+  stroke.kind === 'raster-patch' && listPatches(stroke).some(({ layerId }) => isMadeFor(step, layerId));
 
 const isMadeFor = (step: HistoryCommand, layerId: string): boolean =>
   step.kind === 'document' && step.mergeKey === layerId;

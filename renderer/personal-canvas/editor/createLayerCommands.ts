@@ -1,7 +1,12 @@
 import { createPersonalCanvasId } from '../engine/document/createPersonalCanvasId.ts';
 import { isOriginalLayer, updateImageLayer } from '../engine/document/layerEdits.ts';
 import { coversPoint, findOutline, offsetPerspective } from '../engine/geometry/perspective.ts';
-import type { CanvasPoint, PersonalCanvasLayer, RasterLayer } from '../engine/document/PersonalCanvasDocument.ts';
+import type {
+  CanvasPoint,
+  ImageLayer,
+  PersonalCanvasLayer,
+  RasterLayer,
+} from '../engine/document/PersonalCanvasDocument.ts';
 import { createRepairLayer } from '../engine/document/personalCanvasLayers.ts';
 import { findWayInside } from '../engine/geometry/rects.ts';
 import { readAlpha } from '../engine/pixels/rasterRegions.ts';
@@ -101,13 +106,30 @@ export function createLayerCommands(
   }
 
   /** A new layer to paint on, below everything that changes what is painted, unless another place is given. */
-  function createStrokeTargetLayer(name = '新修复图层', index = findPaintIndex()): RasterLayer | null {
+  function createStrokeTargetLayer(
+    name = '新修复图层',
+    index = findPaintIndex(),
+    mergeKey?: string,
+  ): RasterLayer | null {
     const { rasterEngine } = store.get();
     if (!rasterEngine) return null;
     const layer = createRepairLayer(name);
     rasterEngine.createEmptyRaster(layer.id);
-    dispatch({ type: 'layer/add', layer, index, mergeKey: layer.id });
+    dispatch({ type: 'layer/add', layer, index, mergeKey: mergeKey ?? layer.id });
     return layer;
+  }
+
+  /** The layer right below a picture that takes what a stroke in the given layer has painted beside the picture. */
+  function findLayerBelow(picture: ImageLayer, strokeLayerId: string): string | null {
+    const { document, rasterEngine, undoStack } = store.get();
+    const index = document.layers.findIndex(({ id }) => id === picture.id);
+    const below = document.layers[index - 1];
+    if (isPaintable(below) && !rasterEngine?.missingTiles.has(below.id)) return below.id;
+    // Both layers that one stroke needs come and go in one step.
+    const mergeKey = undoStack.at(-1)?.mergeKey === strokeLayerId ? strokeLayerId : undefined;
+    const layer = createStrokeTargetLayer(undefined, index, mergeKey);
+    dispatch({ type: 'layer/select', layerId: document.activeLayerId });
+    return layer?.id ?? null;
   }
 
   /** Right above what was painted on the layer at this place in the stack, but below texts and other pictures. */
@@ -176,6 +198,7 @@ export function createLayerCommands(
     duplicateLayer,
     deleteEditorLayer,
     createStrokeTargetLayer,
+    findLayerBelow,
     findPaintIndex,
     currentEditableRaster,
     isPressed,

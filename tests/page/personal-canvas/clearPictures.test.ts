@@ -93,16 +93,35 @@ test('what was repaired on the frame itself goes with it', async () => {
   expect(read([20, 150], [20, 180], [100, 100])).toEqual([grey, grey, dark]);
 });
 
-test('a cut-out that is moved takes along its own part of what was repaired across its edge', async () => {
-  const { layPicture, stamp, read, drag } = await open();
-  layPicture((context) => context.fillRect(50, 50, 60, 60));
+test('what was repaired across the edge of a cut-out stays on the photo beside it, and goes with it on it', async () => {
+  const { layPicture, stamp, read, drag, layers, history, store } = await open();
+  const cutOut = layPicture((context) => context.fillRect(50, 50, 60, 60));
+  const { length } = store.get().document.layers;
   stamp([107, 80]);
-  expect(read([104, 80], [113, 80])).toEqual([dark, dark]);
+  const places: [number, number][] = [
+    [104, 80],
+    [113, 80],
+  ];
+  expect(read(...places)).toEqual([dark, dark]);
   drag([
     [60, 100],
     [160, 100],
   ]);
-  expect(read([204, 80], [213, 80], [113, 80])).toEqual([dark, grey, grey]);
+  expect(read([204, 80], [213, 80], ...places)).toEqual([dark, grey, grey, dark]);
+  drag([
+    [160, 100],
+    [80, 100],
+  ]);
+  expect(read([113, 80])).toEqual([red]);
+  layers.deleteEditorLayer(layers.findLayer(cutOut.id)!);
+  expect(read(...places)).toEqual([grey, dark]);
+  for (let step = 0; step < 3; step += 1) history.undoEditor();
+  expect(read(...places)).toEqual([dark, dark]);
+  history.undoEditor();
+  expect(read(...places)).toEqual([red, grey]);
+  expect(store.get().document.layers).toHaveLength(length);
+  history.redoEditor();
+  expect(read(...places)).toEqual([dark, dark]);
 });
 
 test('a photo is repaired where it is seen, also above earlier repairs that lie over a frame', async () => {

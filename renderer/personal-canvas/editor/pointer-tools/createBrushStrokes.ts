@@ -3,6 +3,7 @@ import { errorMessage } from '../../../utils/errorMessage.ts';
 import { brushSizeToProxy } from '../../engine/geometry/editorView.ts';
 import type { ActiveStroke } from '../../engine/brushes/ActiveStroke.ts';
 import { cloneSourcePoint } from '../../engine/brushes/cloneStamp.ts';
+import type { RasterPatchCommand } from '../../engine/history/HistoryCommand.ts';
 import { keepTouchedPixels } from '../../engine/history/keepTouchedPixels.ts';
 import { isOriginalLayer } from '../../engine/document/layerEdits.ts';
 import { isSurroundedByNothing } from '../../engine/brushes/maskSurroundings.ts';
@@ -12,6 +13,7 @@ import { PersonalCanvasOperationCancelledError } from '../../engine/pixels/Pixel
 import type { EditorCore } from '../createEditor.ts';
 import { selectionToProxyMask } from '../selectionToProxyMask.ts';
 import type { BrushTool } from './CanvasPointerOperation.ts';
+import { splitAtEdge } from './splitAtEdge.ts';
 import { type Tint, tintCoverage } from './tintCoverage.ts';
 
 const tints: Record<BrushTool, Tint> = {
@@ -128,7 +130,7 @@ export function createBrushStrokes({ store, dispatch, elements, artboard, layers
         engine.applyHistoryCommand(command, 'undo'); // its layer was deleted meanwhile
         return;
       }
-      dispatch({ type: 'history/commit', command: keepTouchedPixels(command) });
+      dispatch({ type: 'history/commit', command: leaveBeside(keepTouchedPixels(command), engine) });
       if (!isClone) showEditorToast('智能填充已完成。', 'success');
     } catch (error) {
       if (!(error instanceof PersonalCanvasOperationCancelledError)) {
@@ -139,6 +141,19 @@ export function createBrushStrokes({ store, dispatch, elements, artboard, layers
         unfinishedStrokes: unfinishedStrokes.filter((other) => other !== stroke),
       }));
     }
+  }
+
+  /** Only what lies on a picture goes with it. */
+  function leaveBeside(stroke: RasterPatchCommand, engine: PersonalCanvasRasterEngine): RasterPatchCommand {
+    const { document } = store.get();
+    const { layerId } = stroke.patch;
+    const below = document.layers.slice(
+      0,
+      document.layers.findIndex(({ id }) => id === layerId),
+    );
+    const picture = below.findLast(({ kind }) => kind !== 'raster');
+    if (picture?.kind !== 'image' || !picture.visible) return stroke;
+    return splitAtEdge(stroke, picture, document, engine, () => layers.findLayerBelow(picture, layerId));
   }
 
   async function fillStroke(
