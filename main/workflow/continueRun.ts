@@ -1,9 +1,8 @@
-import { indexNodes } from '../../shared/infiniteCanvas/indexNodes.ts';
 import { listKeptSteps, type ProductRun } from '../../shared/infiniteCanvas/listKeptSteps.ts';
 import { listOutdatedNodeIds } from '../../shared/infiniteCanvas/listOutdatedNodeIds.ts';
 import type { CanvasProject } from '../../shared/records/canvas.ts';
 import type { CanvasQueueItem, CanvasRunStep, CanvasWorkflowRun } from '../../shared/records/workflow.ts';
-import { createRun, readWorkflow } from './createRun.ts';
+import { createRun, readWorkflow, updateRun } from './createRun.ts';
 import { copyStep, retryStep } from './runSteps.ts';
 
 interface ContinuedRun {
@@ -27,13 +26,7 @@ export function continueRun(
   const workflow = readWorkflow(project);
   const kept = listKeptSteps(former, workflow);
   const keptIds = new Set(kept.map(({ nodeId }) => nodeId));
-  const earlierNodes = indexNodes(run.workflowSnapshot.nodes);
-  const workflowSnapshot = {
-    ...next.workflowSnapshot,
-    // A card may have been run by itself since. It is newer than the results that stay, so their nodes are kept as they
-    // were then, and older than those that are still to come.
-    nodes: next.workflowSnapshot.nodes.map((node) => (keptIds.has(node.id) && earlierNodes.get(node.id)) || node),
-  };
+  const { workflowSnapshot } = updateRun(run, kept, next);
   const present = new Set(workflowSnapshot.nodes.map(({ id }) => id));
   const others = steps.filter(({ nodeId }) => present.has(nodeId) && !keptIds.has(nodeId));
   if (others.some(({ status }) => status === 'completed')) {

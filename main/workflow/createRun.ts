@@ -66,13 +66,18 @@ function keepAgreed(workflow: WorkflowSnapshot, agreed: AgreedPoints): WorkflowS
   };
 }
 
-/** A run that goes on: what it has begun stays as it was then, all else follows the workflow. */
+/**
+ * A run that goes on through the workflow of the next one. A node may have been run by itself since: it is newer than what
+ * the run has begun or made with it, so that stays as it was then.
+ */
 export function updateRun(
   run: CanvasWorkflowRun,
   steps: readonly CanvasRunStep[],
   { workflowSnapshot }: CanvasWorkflowRun,
 ): CanvasWorkflowRun {
-  const begun = new Set(steps.flatMap(({ nodeId, startedAt }) => (startedAt ? nodeId : [])));
+  const begun = new Set(
+    steps.flatMap(({ nodeId, startedAt, status }) => (startedAt || status === 'completed' ? nodeId : [])),
+  );
   const earlier = indexNodes(run.workflowSnapshot.nodes);
   const nodes = workflowSnapshot.nodes.map((node) => (begun.has(node.id) && earlier.get(node.id)) || node);
   return { ...run, workflowSnapshot: { ...workflowSnapshot, nodes } };

@@ -80,12 +80,12 @@ export function createRunnerFollower(context: CanvasContext) {
 
   /** The newest, and those of these products: of a long queue they may be older. */
   async function readRuns(project: CanvasProject, products: readonly CanvasQueueItem[]): Promise<CanvasWorkflowRun[]> {
-    const newest = await readRunRecords(bridge, project);
-    const runs = new Map(newest.map((run) => [run.id, run]));
-    for (const run of store.get().runs) if (isTerminalRunStep(run) && !runs.has(run.id)) runs.set(run.id, run);
+    const known = [...(await readRunRecords(bridge, project)), ...store.get().runs.filter(isTerminalRunStep)];
+    const runs = new Map(known.toReversed().map((run) => [run.id, run]));
     const missing = products.filter(({ activeRunId = '' }) => !runs.has(activeRunId)).map(({ id }) => id);
     const others = missing.length > 0 ? await readRunRecords(bridge, project, ...missing) : [];
-    return [...runs.values(), ...others.filter(({ id }) => !runs.has(id))];
+    for (const run of others) runs.set(run.id, run);
+    return [...runs.values()].toSorted((a, b) => (a.createdAt > b.createdAt ? -1 : 1));
   }
 
   async function readShownRuns(): Promise<void> {

@@ -9,8 +9,7 @@ import { describeInfiniteNode } from '../nodes/describeInfiniteNode.ts';
 import { runStepStatusLabel } from '../nodes/statusLabels.ts';
 import { assertCanRun } from './assertCanRun.ts';
 import type { RunnerQueue } from './createRunnerQueue.ts';
-import { keepRelated, type OpenNodes } from './findOpenNodes.ts';
-import { listOpenNodes, withoutFinished } from './listOpenNodes.ts';
+import { keepRelated, listOpenNodes, type OpenNodes } from './listOpenNodes.ts';
 import { deriveAgreedPoints, deriveNodeCosts, exceedsConfirmation } from './nodeCosts.ts';
 import { isRunnerSwitchedOn } from './runSelection.ts';
 
@@ -48,9 +47,12 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, whenArrived, s
       assertCanRun(project);
       const ticked = await prepareQueue(project);
       if (ticked.length === 0) throw new Error('请先在图片队列节点中勾选至少一张图片。');
-      const items = await withoutFinished(bridge, project, ticked, store.get().props);
-      const confirmation = describeRun(project, items, await listOpenNodes(bridge, project, items));
-      store.set({ runConfirmation: { ...confirmation, finishedCount: ticked.length - items.length } });
+      const all = await listOpenNodes(bridge, project, ticked, store.get().props);
+      // Beside others, products that are finished and would come out alike are left as they are.
+      const unfinished = all.filter(({ isFinished }) => !isFinished);
+      const openNodes = unfinished.length > 0 ? unfinished : all;
+      const finishedCount = all.length - openNodes.length;
+      store.set({ runConfirmation: { ...describeRun(project, openNodes), finishedCount } });
       showCanvasMessage('请确认本次运行图片和节点参数。');
     });
 
@@ -65,7 +67,7 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, whenArrived, s
     // What lacks credits has stopped together, and goes on together.
     const isStopped = ({ id, status }: CanvasQueueItem): boolean => status === 'blocked' || id === item.id;
     const items = item.status === 'blocked' ? store.get().queueItems.filter(isStopped) : [item];
-    const allOpen = await listOpenNodes(bridge, project, items);
+    const allOpen = await listOpenNodes(bridge, project, items, store.get().props);
     const agreedPoints = { ...deriveAgreedPoints(store.get()) };
     const openNodes = allOpen.map((open) => {
       if (!nodeId || item.status === 'blocked') return open;
@@ -73,9 +75,10 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, whenArrived, s
       for (const node of open.nodes) if (!nodes.includes(node)) delete agreedPoints[node.id];
       return { ...open, nodes };
     });
-    const exceeds = items.some((known, index) => exceedsConfirmation(store.get(), known, openNodes[index]!));
-    if (!exceeds) return orderAgain(project.id, items, agreedPoints);
-    store.set({ runConfirmation: { ...describeRun(project, items, openNodes), agreedPoints, isRetry: true } });
+    if (!openNodes.some((open) => exceedsConfirmation(store.get(), open))) {
+      return orderAgain(project.id, items, agreedPoints);
+    }
+    store.set({ runConfirmation: { ...describeRun(project, openNodes), agreedPoints, isRetry: true } });
     showCanvasMessage('请确认重新生成的内容和费用。');
   }
 
@@ -128,7 +131,6 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, whenArrived, s
 
   function describeRun(
     { id: projectId, title, workflowNodes, workflowEdges }: CanvasProject,
-    items: CanvasQueueItem[],
     openNodes: OpenNodes[],
   ): WorkflowRunConfirmation {
     const { managedImageModels, managedVideoModels, domesticImageModels } = store.get().props;
@@ -145,7 +147,7 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, whenArrived, s
       projectId,
       projectTitle: title,
       agreedPoints: deriveAgreedPoints(store.get()),
-      images: items.map(({ id, sourcePath, displayName, status }, index) => ({
+      images: openNodes.map(({ item: { id, sourcePath, displayName, status } }, index) => ({
         queueItemId: id,
         path: sourcePath,
         name: displayName,
@@ -161,9 +163,10 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, whenArrived, s
           prompt: withTexts.has(node.id) ? '由上游文本节点提供提示词' : node.prompt,
           estimatedPoints: costEstimates.get(node.id)?.estimatedPoints,
         })),
-      remadeCount: items.filter(({ status }, index) => status === 'completed' && pointsPerImage[index]).length,
+      remadeCount: openNodes.filter(({ item: { status } }, index) => status === 'completed' && pointsPerImage[index])
+        .length,
       keptResultCount: openNodes.reduce((sum, { keptCount }) => sum + keptCount, 0),
-      estimatedPointsPerImage: Math.round(estimatedTotalPoints / items.length),
+      estimatedPointsPerImage: Math.round(estimatedTotalPoints / openNodes.length),
       estimatedTotalPoints,
     };
   }

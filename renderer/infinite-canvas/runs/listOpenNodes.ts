@@ -1,74 +1,72 @@
 import type { LensmoraApi } from '../../../bridge/createLensmoraApi.ts';
 import { findProductWorkflow } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
 import { isModelNodeKind } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
+import { listKeptSteps } from '../../../shared/infiniteCanvas/listKeptSteps.ts';
+import { reachNodes } from '../../../shared/infiniteCanvas/reachNodes.ts';
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import type {
   CanvasQueueItem,
   CanvasRunStep,
   CanvasWorkflowRun,
+  WorkflowEdge,
   WorkflowGraph,
+  WorkflowNode,
 } from '../../../shared/records/workflow.ts';
-import { findOpenNodes, type OpenNodes } from './findOpenNodes.ts';
+import { isRunnableNodeKind } from '../nodes/nodeKinds.ts';
 import type { Catalogues } from './listNodeOrders.ts';
 import { listProductSteps } from './listProductSteps.ts';
 import { nameFile } from './productResults.ts';
 import { readRunRecords } from './readRunRecords.ts';
 
-type RunRecords = Pick<LensmoraApi, 'listCanvasRuns' | 'listCanvasRunSteps'>;
-
-const readGraph = ({ workflowNodes: nodes, workflowEdges: edges }: CanvasProject): WorkflowGraph => ({ nodes, edges });
-
-interface LastRun {
+/** What a run of the workflow would do for a product now, after the last one. */
+export interface OpenNodes {
   item: CanvasQueueItem;
-  run: CanvasWorkflowRun | undefined;
-  steps: CanvasRunStep[];
+  nodes: WorkflowNode[];
+  /** Of so many nodes the results stay. */
+  keptCount: number;
+  /** The nodes that were run for it already. */
+  madeIds: ReadonlySet<string>;
 }
 
-async function readLastRuns(
-  bridge: RunRecords,
+export function findOpenNodes(
+  workflow: WorkflowGraph,
+  item: CanvasQueueItem,
+  run: CanvasWorkflowRun | undefined,
+  steps: readonly CanvasRunStep[],
+): OpenNodes {
+  const nodes = findProductWorkflow(workflow, item).nodes.filter(({ kind }) => isRunnableNodeKind(kind));
+  const kept = new Set(run ? listKeptSteps({ item, run, steps }, workflow).map(({ nodeId }) => nodeId) : []);
+  const madeIds = new Set(steps.flatMap(({ nodeId, status }) => (status === 'completed' ? nodeId : [])));
+  return { item, nodes: nodes.filter(({ id }) => !kept.has(id)), keptCount: kept.size, madeIds };
+}
+
+/** Those that one builds on, or that build on it, with all that these need. */
+export function keepRelated(nodes: WorkflowNode[], nodeId: string, edges: readonly WorkflowEdge[]): WorkflowNode[] {
+  const related = reachNodes([...reachNodes([nodeId], edges, 'from')], edges, 'to');
+  return nodes.filter(({ id }) => related.has(id));
+}
+
+/** For each of the products, and whether it is finished and would come out alike. */
+export async function listOpenNodes(
+  bridge: Pick<LensmoraApi, 'listCanvasRuns' | 'listCanvasRunSteps'>,
   project: CanvasProject,
   items: readonly CanvasQueueItem[],
-): Promise<LastRun[]> {
+  catalogues: Catalogues,
+): Promise<(OpenNodes & { isFinished: boolean })[]> {
+  const workflow = { nodes: project.workflowNodes, edges: project.workflowEdges };
   const begun = items.filter(({ activeRunId }) => activeRunId).map(({ id }) => id);
   const runs = begun.length > 0 ? await readRunRecords(bridge, project, ...begun) : [];
   return Promise.all(
     items.map(async (item) => {
       const run = runs.find(({ id }) => id === item.activeRunId);
-      return { item, run, steps: run ? await bridge.listCanvasRunSteps(run.id) : [] };
+      const steps = run ? await bridge.listCanvasRunSteps(run.id) : [];
+      const shown = { item, run, steps, product: nameFile(item.sourcePath), isPinned: false };
+      const isCurrent = ({ status, stale }: CanvasRunStep): boolean => status === 'completed' && !stale;
+      const current = listProductSteps(shown, workflow, catalogues).filter(isCurrent);
+      const isDone = ({ id, kind }: WorkflowNode): boolean =>
+        !isModelNodeKind(kind) || current.some(({ nodeId }) => nodeId === id);
+      const isFinished = item.status === 'completed' && findProductWorkflow(workflow, item).nodes.every(isDone);
+      return { ...findOpenNodes(workflow, item, run, steps), isFinished };
     }),
   );
-}
-
-/** What a run of the workflow would do for each of the products now. */
-export async function listOpenNodes(
-  bridge: RunRecords,
-  project: CanvasProject,
-  items: readonly CanvasQueueItem[],
-): Promise<OpenNodes[]> {
-  const workflow = readGraph(project);
-  const lastRuns = await readLastRuns(bridge, project, items);
-  return lastRuns.map(({ item, run, steps }) => findOpenNodes(workflow, item, run, steps));
-}
-
-/** Beside others, products that are finished and would come out alike are left as they are. */
-export async function withoutFinished(
-  bridge: RunRecords,
-  project: CanvasProject,
-  items: CanvasQueueItem[],
-  catalogues: Catalogues,
-): Promise<CanvasQueueItem[]> {
-  const workflow = readGraph(project);
-  const completed = items.filter(({ status }) => status === 'completed');
-  const isCurrent = (last: LastRun): boolean => {
-    const shown = { ...last, product: nameFile(last.item.sourcePath), isPinned: false };
-    const steps = listProductSteps(shown, workflow, catalogues);
-    const current = new Set(
-      steps.flatMap(({ nodeId, status, stale }) => (status === 'completed' && !stale ? nodeId : [])),
-    );
-    return findProductWorkflow(workflow, last.item).nodes.every(
-      ({ id, kind }) => current.has(id) || !isModelNodeKind(kind),
-    );
-  };
-  const finished = new Set((await readLastRuns(bridge, project, completed)).filter(isCurrent).map(({ item }) => item));
-  return finished.size === items.length ? items : items.filter((item) => !finished.has(item));
 }

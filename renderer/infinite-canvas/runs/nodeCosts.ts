@@ -5,15 +5,14 @@ import {
 } from '../../../shared/infiniteCanvas/estimateInfiniteCanvasNodeCost.ts';
 import { resolveInfiniteVideoExecutionSettings } from '../../../shared/infiniteCanvas/infiniteVideoSettings.ts';
 import { nodeInputKind } from '../../../shared/infiniteCanvas/nodeInputKind.ts';
-import { applyOrderedModel } from '../../../shared/infiniteCanvas/orderedModel.ts';
-import type { AgreedPoints, CanvasQueueItem, WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
+import type { AgreedPoints, WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { isInfiniteCanvasGenerationNode, isModelNodeKind } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import { listNodeModelOptions, resolveNodeImageChoice } from '../nodes/nodeModelOptions.ts';
 import { deriveUnplacedNodes, deriveWorkflow } from '../unplacedNodes.ts';
 import { deriveDisplayedNodes, type DisplayedCanvasNode } from './displayedNodes.ts';
-import { findOpenNodes, keepRelated, type OpenNodes } from './findOpenNodes.ts';
+import { findOpenNodes, keepRelated, type OpenNodes } from './listOpenNodes.ts';
 import { isFilled, listNodeOrders } from './listNodeOrders.ts';
 import { groupEdgesByTarget, listProductPhotos } from './nodeInputs.ts';
 import { findOrderedProduct } from './productResults.ts';
@@ -52,9 +51,6 @@ const deriveCostEstimate = createDerivation(
       });
     return {
       estimateCost: deriveOnce((node: WorkflowNode) => estimate(fitSettings(node))),
-      /** For a node of a former run, of which nobody has noted the price: nothing stands in for a model that has gone. */
-      estimateFormerCost: (node: WorkflowNode): number =>
-        estimate(node.kind === 'video' ? fitSettings(node) : applyOrderedModel(node))?.estimatedPoints ?? 0,
     };
   },
 );
@@ -63,19 +59,12 @@ const sumPoints = (estimates: readonly (NodeCostEstimate | null | undefined)[]):
   estimates.reduce((sum, estimate) => sum + (estimate?.estimatedPoints ?? 0), 0);
 
 /** Whether going on with a product takes more than the user has confirmed for it before, and not received. */
-export function exceedsConfirmation(
-  state: CanvasState,
-  { agreedPoints }: CanvasQueueItem,
-  { nodes, owed }: OpenNodes,
-): boolean {
-  const { estimateFormerCost } = deriveCostEstimate(state);
+export function exceedsConfirmation(state: CanvasState, { item, nodes, madeIds }: OpenNodes): boolean {
   const costs = deriveNodeCosts(state);
-  const owedIds = new Set(owed.map(({ id }) => id));
-  return (
-    nodes.some(({ id }) => !owedIds.has(id)) ||
-    sumPoints(nodes.map(({ id }) => costs.get(id))) >
-      owed.reduce((sum, node) => sum + (agreedPoints?.[node.id] ?? estimateFormerCost(node)), 0)
-  );
+  return nodes.some(({ id }) => {
+    const agreed = item.agreedPoints?.[id];
+    return madeIds.has(id) || agreed === undefined || (costs.get(id)?.estimatedPoints ?? 0) > (agreed ?? 0);
+  });
 }
 
 /** What one run of each node is expected to cost, by node id; without an entry no price is known. */
