@@ -67,7 +67,7 @@ export function createNodeRuns(
         return showCanvasMessage('当前节点由持续工作流运行器处理；请等待完成，或使用顶部“停止运行”终止工作流。');
       case 'run': {
         const { source, status, productId } = findDisplayedNode(store.get(), nodeId) ?? {};
-        if (source === 'run' && status === 'failed' && productId) return mendProduct(productId, nodeId);
+        if (source === 'run' && status === 'failed' && productId) return mendProduct(productId);
         await track(nodeId, startNode);
         // Called off before it began, it may still have an earlier order on its way.
         return resumeNodes();
@@ -76,10 +76,10 @@ export function createNodeRuns(
   }
 
   /** What has failed in a run of the workflow is made up for there, where the board tells of it, and for no other product. */
-  async function mendProduct(itemId: string, nodeId: string): Promise<void> {
+  async function mendProduct(itemId: string): Promise<void> {
     const findItem = ({ queueItems }: CanvasState): CanvasQueueItem | undefined =>
       queueItems.find(({ id }) => id === itemId);
-    await retryRunnerQueueItem(findItem(store.get())!, nodeId);
+    await retryRunnerQueueItem(findItem(store.get())!);
     // It may be stopped, or not be confirmed at all.
     await store.until((state) => {
       const { status, agreedPoints = {} } = findItem(state) ?? {};

@@ -9,7 +9,7 @@ import { describeInfiniteNode } from '../nodes/describeInfiniteNode.ts';
 import { runStepStatusLabel } from '../nodes/statusLabels.ts';
 import { assertCanRun } from './assertCanRun.ts';
 import type { RunnerQueue } from './createRunnerQueue.ts';
-import { keepRelated, listOpenNodes, type OpenNodes } from './listOpenNodes.ts';
+import { listOpenNodes, listRetriedNodes, type OpenNodes } from './listOpenNodes.ts';
 import { deriveAgreedPoints, deriveNodeCosts, exceedsConfirmation } from './nodeCosts.ts';
 import { isRunnerSwitchedOn } from './runSelection.ts';
 
@@ -58,9 +58,9 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, whenArrived, s
 
   /**
    * With the edits that the user has just made. What was confirmed before, and has failed, is ordered at once; for
-   * anything else the user sees the price first. With a node only that is mended, and what depends on it.
+   * anything else the user sees the price first.
    */
-  async function retryRunnerQueueItem(item: CanvasQueueItem, nodeId?: string): Promise<void> {
+  async function retryRunnerQueueItem(item: CanvasQueueItem): Promise<void> {
     const project = await saveForRun();
     if (!project) return;
     assertCanRun(project);
@@ -70,8 +70,7 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, whenArrived, s
     const allOpen = await listOpenNodes(bridge, project, items, store.get().props);
     const agreedPoints = { ...deriveAgreedPoints(store.get()) };
     const openNodes = allOpen.map((open) => {
-      if (!nodeId || item.status === 'blocked') return open;
-      const nodes = keepRelated(open.nodes, nodeId, project.workflowEdges);
+      const nodes = listRetriedNodes(open);
       for (const node of open.nodes) if (!nodes.includes(node)) delete agreedPoints[node.id];
       return { ...open, nodes };
     });

@@ -2,13 +2,11 @@ import type { LensmoraApi } from '../../../bridge/createLensmoraApi.ts';
 import { findProductWorkflow } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
 import { isModelNodeKind } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import { listKeptSteps } from '../../../shared/infiniteCanvas/listKeptSteps.ts';
-import { reachNodes } from '../../../shared/infiniteCanvas/reachNodes.ts';
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import type {
   CanvasQueueItem,
   CanvasRunStep,
   CanvasWorkflowRun,
-  WorkflowEdge,
   WorkflowGraph,
   WorkflowNode,
 } from '../../../shared/records/workflow.ts';
@@ -40,10 +38,10 @@ export function findOpenNodes(
   return { item, nodes: nodes.filter(({ id }) => !kept.has(id)), keptCount: kept.size, madeIds };
 }
 
-/** Those that one builds on, or that build on it, with all that these need. */
-export function keepRelated(nodes: WorkflowNode[], nodeId: string, edges: readonly WorkflowEdge[]): WorkflowNode[] {
-  const related = reachNodes([...reachNodes([nodeId], edges, 'from')], edges, 'to');
-  return nodes.filter(({ id }) => related.has(id));
+/** What a retry makes: as much as was agreed to for the product. Nodes that have come since wait for a run of all. */
+export function listRetriedNodes({ item: { agreedPoints = {} }, nodes }: OpenNodes): WorkflowNode[] {
+  const agreed = nodes.filter(({ id }) => Object.hasOwn(agreedPoints, id));
+  return agreed.length > 0 ? agreed : nodes;
 }
 
 /** For each of the products, and whether it is finished and would come out alike. */

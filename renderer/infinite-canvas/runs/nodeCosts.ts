@@ -12,14 +12,12 @@ import { isInfiniteCanvasGenerationNode, isModelNodeKind } from '../../../shared
 import { listNodeModelOptions, resolveNodeImageChoice } from '../nodes/nodeModelOptions.ts';
 import { deriveUnplacedNodes, deriveWorkflow } from '../unplacedNodes.ts';
 import { deriveDisplayedNodes, type DisplayedCanvasNode } from './displayedNodes.ts';
-import { findOpenNodes, keepRelated, type OpenNodes } from './listOpenNodes.ts';
+import { findOpenNodes, listRetriedNodes, type OpenNodes } from './listOpenNodes.ts';
 import { isFilled, listNodeOrders } from './listNodeOrders.ts';
 import { groupEdgesByTarget, listProductPhotos } from './nodeInputs.ts';
 import { findOrderedProduct } from './productResults.ts';
 import { deriveShownProducts } from './runSelection.ts';
 import { listTextNodeModels } from './textNodeModels.ts';
-
-const noEdges: WorkflowEdge[] = [];
 
 const deriveEdgesByTarget = ({ project }: CanvasState) => groupEdgesByTarget(project.workflowEdges);
 
@@ -43,15 +41,10 @@ const deriveCostEstimate = createDerivation(
         ? { ...node, ...resolveNodeImageChoice(node, imageOptions) }
         : node;
     };
-    const estimate = (node: WorkflowNode): NodeCostEstimate | null =>
-      estimateInfiniteCanvasNodeCost({
-        node,
-        promptInputImageCount: countPromptImages(node, edgesByTarget.get(node.id) ?? noEdges),
-        ...catalogues,
-      });
-    return {
-      estimateCost: deriveOnce((node: WorkflowNode) => estimate(fitSettings(node))),
-    };
+    return deriveOnce((node: WorkflowNode) => {
+      const promptInputImageCount = countPromptImages(node, edgesByTarget.get(node.id) ?? []);
+      return estimateInfiniteCanvasNodeCost({ node: fitSettings(node), promptInputImageCount, ...catalogues });
+    });
   },
 );
 
@@ -70,7 +63,7 @@ export function exceedsConfirmation(state: CanvasState, { item, nodes, madeIds }
 /** What one run of each node is expected to cost, by node id; without an entry no price is known. */
 export const deriveNodeCosts = createDerivation(
   (state: CanvasState) => [deriveUnplacedNodes(state), deriveCostEstimate(state)],
-  (nodes, { estimateCost }) =>
+  (nodes, estimateCost) =>
     new Map<string, NodeCostEstimate>(
       nodes.flatMap((node) => {
         const estimate = estimateCost(node);
@@ -98,7 +91,7 @@ export interface NodeOrderEstimate {
   mendingPoints?: number;
 }
 
-/** What mending a node takes now, by the queue's item that it has failed for. What lacks credits goes on with all others. */
+/** What a retry of the products that are shown takes now, by the queue's item. What lacks credits goes on with all others. */
 const deriveMendingPoints = createDerivation(
   (state: CanvasState) => [
     deriveWorkflow(state),
@@ -113,10 +106,8 @@ const deriveMendingPoints = createDerivation(
         .filter(({ status }) => status !== 'blocked')
         .map((item) => {
           const run = runs.find(({ id }) => id === item.activeRunId);
-          const { nodes } = findOpenNodes(workflow, item, run, (run && stepsByRunId[run.id]) ?? []);
-          const sum = (nodeId: string): number =>
-            sumPoints(keepRelated(nodes, nodeId, workflow.edges).map(({ id }) => costs.get(id)));
-          return [item.id, sum];
+          const open = findOpenNodes(workflow, item, run, (run && stepsByRunId[run.id]) ?? []);
+          return [item.id, sumPoints(listRetriedNodes(open).map(({ id }) => costs.get(id)))];
         }),
     ),
 );
@@ -149,10 +140,7 @@ export const deriveNodeOrders = createDerivation(
           const points = costs.get(id)?.estimatedPoints;
           if (source === 'run' && status === 'failed' && productId) {
             const isAlone = mendingPoints.has(productId);
-            return [
-              id,
-              { requestCount: 1, isRest: isAlone, points, mendingPoints: mendingPoints.get(productId)?.(id) },
-            ];
+            return [id, { requestCount: 1, isRest: isAlone, points, mendingPoints: mendingPoints.get(productId) }];
           }
           const isPerProduct = kind !== 'promptExtract' && kind !== 'video' && nodeInputKind(node) !== 'text';
           const productCount = (isPerProduct && countProducts(node)) || 1;
