@@ -155,7 +155,8 @@ test('a node that was cancelled goes on with the products that are missing', asy
   await addPhotos('teal', 'red', 'gold');
   for (const next of [{}, { hold: true }]) standIn.control.job({ next });
   const run = canvas.runs.runCanvasNode('scene');
-  await vi.waitUntil(() => readMessage().includes('2/3') && canvas.localGenerations.get('scene')?.jobId);
+  const isOrdered = (): boolean => Boolean(studio.database.listPendingImageJobs(studio.userId)[0]?.remoteJobId);
+  await vi.waitUntil(() => readMessage().includes('2/3') && isOrdered());
   await canvas.runs.runCanvasNode('scene');
   await run;
   expect(findNode('scene')).toMatchObject({ status: 'ready', resultPaths: [expect.any(String)] });
@@ -1087,8 +1088,8 @@ test('products that their card has made anew are not ordered again beside new on
 test('a confirmation counts the photos that are still on their way', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
   await addPhotos('teal');
-  const arrival = addPhotos('red', 'gold');
-  await vi.waitUntil(() => readMessage() === '正在加入 2 张商品图…');
+  canvas.picked.splice(0, Infinity, await drawPhoto('red'), await drawPhoto('gold'));
+  const arrival = canvas.runs.importQueueNodeImages('queue');
   await canvas.runs.runOrStopWorkflow();
   expect(canvas.store.get().runConfirmation).toMatchObject({ estimatedTotalPoints: 3 * price });
   await arrival;
