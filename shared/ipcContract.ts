@@ -258,10 +258,7 @@ export interface IpcRequests {
   'canvas:queue-list': (projectId: string) => CanvasQueueItem[];
   /** New pictures, or one that was removed or stopped. */
   'canvas:queue-enqueue': (
-    request: { projectId: string } & (
-      | { filePaths: string[]; agreedPoints?: AgreedPoints }
-      | { returningItemId: string; isWanted: boolean }
-    ),
+    request: { projectId: string } & ({ filePaths: string[] } | { returningItemId: string; isWanted: boolean }),
   ) => CanvasQueueItem[];
   'canvas:queue-reorder': (request: { projectId: string; itemIds: string[] }) => CanvasQueueItem[];
   'canvas:queue-remove': (projectId: string, itemId: string) => void;

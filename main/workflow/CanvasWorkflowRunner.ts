@@ -127,20 +127,10 @@ export class CanvasWorkflowRunner {
     projectId: string,
     filePaths: string[],
     source: 'manual' | 'watch-folder' = 'manual',
-    agreedPoints?: AgreedPoints,
   ): Promise<CanvasQueueItem[]> {
     this.#records.requireProject(userId, projectId);
-    await this.#noteAgreement(userId, projectId, agreedPoints);
     const count = await this.#intake.addFiles(userId, projectId, filePaths, source);
     return this.#takeUp(userId, projectId, source === 'manual' ? { source } : { source, discoveredCount: count });
-  }
-
-  /** It holds for all that is added from now on. */
-  async #noteAgreement(userId: string, projectId: string, agreedPoints: AgreedPoints | undefined): Promise<void> {
-    if (!agreedPoints || !this.#records.isMeantToRun(userId, projectId)) return;
-    const known = findStandingAgreement(this.#records.findHead(userId, projectId));
-    const all = { ...known, ...agreedPoints };
-    await this.#database.updateCanvasWorkflowSettings(userId, projectId, { agreedPoints: all });
   }
 
   #takeUp(userId: string, projectId: string, news: ReportDetails): CanvasQueueItem[] {
@@ -210,7 +200,8 @@ export class CanvasWorkflowRunner {
     agreedPoints?: AgreedPoints,
   ): Promise<void> {
     const parts = { database: this.#database, records: this.#records, stops: this.#stops };
-    await this.#noteAgreement(userId, projectId, agreedPoints);
+    // It also holds for what is added from now on.
+    if (agreedPoints) await this.#database.updateCanvasWorkflowSettings(userId, projectId, { agreedPoints });
     const [queueItem, ...others] = await reopenQueueItems(userId, projectId, [items].flat(), agreedPoints, parts);
     if (!queueItem) return; // They are at work already.
     this.#takeUp(userId, projectId, others.length > 0 ? {} : { queueItem });

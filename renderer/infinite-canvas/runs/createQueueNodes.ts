@@ -37,8 +37,7 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
   function openDelivery(nodeId: string) {
     const announced: string[] = [];
     let photos: readonly string[] = announced;
-    const pushStep = (): void =>
-      queue.pushPhotoStep({ undo: queue.forgetPhotos, redo: queue.returnPhotos }, () => photos);
+    const pushStep = (): void => queue.pushPhotoStep(queue.withdrawPhotos, queue.returnPhotos, () => photos);
     const announce = (paths: string[]): void => {
       pushStep();
       announced.push(...paths);
@@ -109,7 +108,7 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
       const { workflowNodes } = store.get().project;
       const centred = centerNodeOnPoint(point, getInfiniteNodeCardSize(node));
       const place = findVacantPlace(store.get(), node, centred);
-      queue.pushPhotoStep({ undo: queue.forgetPhotos, redo: queue.returnPhotos }, () => staged);
+      queue.pushPhotoStep(queue.withdrawPhotos, queue.returnPhotos, () => staged);
       editing.changeProject({ workflowNodes: [...workflowNodes, { ...node, ...place }] });
       store.set({ selectedNodeId: node.id, selectedNodeIds: [node.id], selectedEdgeId: null });
       const message = `已从 ${staged.length} 张图片新建队列，原来源内容保持不变。`;
@@ -123,7 +122,7 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
     const node = findQueueNode(nodeId);
     if (!node || guards.refuseDuringRunTransition('修改节点')) return;
     const { queueImagePaths, selectedQueueImagePaths } = removeImageFromQueueNode(node, path);
-    queue.pushPhotoStep({ undo: queue.returnPhotos, redo: queue.dropPhotos }, () => [path]);
+    queue.pushPhotoStep(queue.returnPhotos, queue.dropPhotos, () => [path]);
     editing.patchCanvasNode(nodeId, { queueImagePaths, selectedQueueImagePaths }, { remember: false });
     if (!store.get().project.draft) await queue.dropPhotos([path]);
     showCanvasMessage(`已从“${node.title}”移除图片，其他图片队列不受影响。`);
@@ -136,11 +135,9 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
     const ticked = listTickedImages(node);
     const isNowTicked = !ticked.includes(path);
     const selectedQueueImagePaths = isNowTicked ? [...ticked, path] : ticked.filter((known) => known !== path);
-    const { forgetPhotos, returnPhotos, withdrawPhotos } = queue;
-    const step = isNowTicked
-      ? { undo: forgetPhotos, redo: returnPhotos }
-      : { undo: returnPhotos, redo: withdrawPhotos };
-    queue.pushPhotoStep(step, () => [path]);
+    const steps = [queue.withdrawPhotos, queue.returnPhotos] as const;
+    const [undo, redo] = isNowTicked ? steps : steps.toReversed();
+    queue.pushPhotoStep(undo, redo, () => [path]);
     changeQueueNode(nodeId, (known) => ({ ...known, selectedQueueImagePaths }));
     if (!(await saving.saveInfiniteCanvas({ silent: true }))) return;
     if (isNowTicked) {

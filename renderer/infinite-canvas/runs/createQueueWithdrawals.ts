@@ -1,10 +1,9 @@
 import { assetPathIdentity } from '../../../shared/assetPathIdentity.ts';
 import { listTickedImages } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
 import type { CanvasQueueItem } from '../../../shared/records/workflow.ts';
-import type { CanvasUndoSnapshot } from '../CanvasState.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { isTerminalRunStep } from './canvasRunSteps.ts';
-import { isRunnerSwitchedOn, isStartSure } from './runSelection.ts';
+import { isStartSure } from './runSelection.ts';
 import { describeStart } from './tellRunnerNews.ts';
 
 interface QueueAccess {
@@ -74,15 +73,12 @@ export function createQueueWithdrawals(
   /** For photos that were taken out of their node. */
   const dropPhotos: PhotoChange = (paths) => changeItems(listUnticked(paths), removeItem);
 
-  /** For photos that lie in their node and sit out. */
-  const withdrawPhotos: PhotoChange = (paths) => changeItems(listUnticked(paths), withdrawItem);
-
-  /** What goes with its node, or with an import that is undone, is not paid for either. A workflow at rest forgets it later. */
-  const forgetPhotos: PhotoChange = async (paths) => {
-    const forgotten = isRunnerSwitchedOn(store.get()) ? listUnticked(paths).filter(isUnfinished) : [];
-    if (forgotten.length === 0) return;
-    await changeItems(forgotten, withdrawItem);
-    showCanvasMessage(`已停止生成移除的 ${forgotten.length} 张图片。`);
+  /** For photos that sit out, that went with their node, or whose import was undone: none of them is paid for either. */
+  const withdrawPhotos: PhotoChange = async (paths) => {
+    const withdrawnItems = listUnticked(paths).filter(isUnfinished);
+    if (withdrawnItems.length === 0) return;
+    await changeItems(withdrawnItems, withdrawItem);
+    showCanvasMessage(`已停止生成移除的 ${withdrawnItems.length} 张图片。`);
   };
 
   /** They have their places and their results again, and are made if they were to be. */
@@ -111,14 +107,10 @@ export function createQueueWithdrawals(
   };
 
   /** Remembers an edit that takes photos out, or brings them in, with what it means for their products. */
-  function pushPhotoStep(elsewhere: Record<'undo' | 'redo', PhotoChange>, listPhotos: () => readonly string[]): void {
-    const follow = (change: PhotoChange) => (): Promise<void> => change(listPhotos());
-    const step: CanvasUndoSnapshot = editing.captureUndoSnapshot();
-    editing.pushUndoSnapshot({
-      ...step,
-      elsewhere: { undo: follow(elsewhere.undo), redo: follow(elsewhere.redo) },
-    });
+  function pushPhotoStep(undo: PhotoChange, redo: PhotoChange, listPhotos: () => readonly string[]): void {
+    const elsewhere = { undo: () => undo(listPhotos()), redo: () => redo(listPhotos()) };
+    editing.pushUndoSnapshot({ ...editing.captureUndoSnapshot(), elsewhere });
   }
 
-  return { dropPhotos, withdrawItem, withdrawPhotos, forgetPhotos, returnPhotos, pushPhotoStep };
+  return { dropPhotos, withdrawItem, withdrawPhotos, returnPhotos, pushPhotoStep };
 }

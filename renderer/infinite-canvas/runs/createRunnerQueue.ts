@@ -11,7 +11,6 @@ import { isTerminalRunStep } from './canvasRunSteps.ts';
 import { removeImageFromQueueNode } from './queueNodeImages.ts';
 import { createQueueWithdrawals } from './createQueueWithdrawals.ts';
 import { createRunSaving } from './createRunSaving.ts';
-import { deriveAgreedPoints } from './nodeCosts.ts';
 import { isRunnerSwitchedOn, isStartSure } from './runSelection.ts';
 import { describeStart } from './tellRunnerNews.ts';
 
@@ -59,8 +58,7 @@ export function createRunnerQueue(core: CanvasCore) {
     const project = await saveForRun();
     if (!project) return [];
     showCanvasMessage(`正在加入 ${filePaths.length} 张商品图…`);
-    const agreedPoints = deriveAgreedPoints(store.get());
-    const queueItems = await bridge.enqueueCanvasImages({ projectId: project.id, filePaths, agreedPoints });
+    const queueItems = await bridge.enqueueCanvasImages({ projectId: project.id, filePaths });
     if (store.get().project.id !== project.id) return [];
     showQueue(queueItems);
     showCanvasMessage(`队列中共有 ${queueItems.length} 张商品图。`);
@@ -125,7 +123,7 @@ export function createRunnerQueue(core: CanvasCore) {
   async function removeRunnerQueueItem(item: CanvasQueueItem): Promise<void> {
     const { sourcePath } = item;
     const { dropPhotos, returnPhotos } = withdrawals;
-    withdrawals.pushPhotoStep({ undo: returnPhotos, redo: dropPhotos }, () => [sourcePath]);
+    withdrawals.pushPhotoStep(returnPhotos, dropPhotos, () => [sourcePath]);
     const { workflowNodes } = store.get().project;
     editing.changeProject({
       workflowNodes: workflowNodes.map((node) =>

@@ -23,7 +23,7 @@ export type NodeCopies = ReturnType<typeof createNodeCopies>;
 export function createNodeCopies(
   { store, editing, guards, localGenerations, showCanvasMessage, tellFailure }: CanvasCore,
   { selectNodes, clearSelection }: CanvasSelection,
-  { pushPhotoStep, forgetPhotos, returnPhotos }: RunnerQueue,
+  { pushPhotoStep, withdrawPhotos, returnPhotos }: RunnerQueue,
 ) {
   let nodeClipboard: CanvasNodeClipboard = { nodes: [], edges: [], pasteCount: 0 };
 
@@ -89,7 +89,7 @@ export function createNodeCopies(
     if (guards.refuseDuringRunTransition('删除节点')) return;
     const { workflowNodes, workflowEdges, workflowSettings } = project;
     const photos = workflowNodes.flatMap((node) => (ids.has(node.id) ? listTickedImages(node) : []));
-    pushPhotoStep({ undo: returnPhotos, redo: forgetPhotos }, () => photos);
+    pushPhotoStep(returnPhotos, withdrawPhotos, () => photos);
     editing.changeProject({
       workflowNodes: workflowNodes.filter(({ id }) => !ids.has(id)),
       workflowEdges: workflowEdges.filter(({ fromNodeId, toNodeId }) => !ids.has(fromNodeId) && !ids.has(toNodeId)),
@@ -97,7 +97,7 @@ export function createNodeCopies(
     });
     clearSelection();
     showCanvasMessage(''); // it may have told of them
-    tellFailure(forgetPhotos(photos));
+    tellFailure(withdrawPhotos(photos));
   }
 
   /** A key that is held down is one step back. */

@@ -821,23 +821,19 @@ test('undoing an import keeps what was edited while it was under way', async () 
   expect(findNode('scene').prompt).toBe('阳光');
 });
 
-test('what was undone stays out of a new queue, and a queue from before its nodes held images is taken over', async () => {
-  canvas.stage.addCanvasNode('imageQueue');
-  const [node] = canvas.store.get().project.workflowNodes;
-  canvas.editing.changeProject({ workflowNodes: [{ ...node!, id: 'queue' }] });
+test('what was undone leaves the queue, and a queue from before its nodes held images is taken over', async () => {
+  draw([], []);
   await addPhotos('teal');
   canvas.editing.undoCanvasChange();
-  const reopen = async (): Promise<void> => {
-    const stored = await canvas.saving.saveInfiniteCanvas();
-    canvas.close();
-    canvas = await openCanvas(studio);
-    await canvas.projects.openInfiniteCanvasProject(stored!.id);
-    await vi.waitUntil(() => canvas.store.get().queueItems.length === 1);
-  };
-  await reopen();
-  expect(findNode('queue').queueImagePaths).toEqual([]);
-  canvas.editing.changeProject({ workflowNodes: [makeNode('queue', 'imageQueue')] });
-  await reopen();
+  await vi.waitUntil(() => listStatuses().length === 0);
+  canvas.editing.redoCanvasChange();
+  await vi.waitUntil(() => listStatuses().length === 1);
+  draw([], []);
+  const stored = await canvas.saving.saveInfiniteCanvas();
+  canvas.close();
+  canvas = await openCanvas(studio);
+  await canvas.projects.openInfiniteCanvasProject(stored!.id);
+  await vi.waitUntil(() => canvas.store.get().queueItems.length === 1);
   expect(findNode('queue').queueImagePaths).toHaveLength(1);
 });
 
