@@ -21,7 +21,7 @@ export function SettingsCard({ id, icon: Icon, title, description, action, child
         <Icon size={18} aria-hidden />
         <h2>{title}</h2>
         {action}
-        <p>{description}</p>
+        <p className="quiet">{description}</p>
       </header>
       {children}
     </section>
@@ -73,7 +73,7 @@ function SettingsRow({ label, description, control, children }: SettingsRowProps
     <div className={styles.row}>
       <div>
         <strong>{label}</strong>
-        <p>{description}</p>
+        <p className="quiet">{description}</p>
         {children}
       </div>
       {control}

@@ -24,7 +24,7 @@ export function Field({ label, note, error, icon: Icon, action, size = 'normal',
       {label && (
         <div className={styles.head}>
           <label htmlFor={id}>{label}</label>
-          {note && <span className={styles.note}>{note}</span>}
+          {note && <small>{note}</small>}
         </div>
       )}
       <div className={classNames(styles.box, size === 'tall' && styles.tall)}>

@@ -24,9 +24,7 @@ export function WorkflowRibbon({ steps, busy }: WorkflowRibbonProps) {
               {done ? <Check size={16} /> : index + 1}
             </span>
             <strong>{label}</strong>
-            <span aria-hidden className={styles.status}>
-              {status}
-            </span>
+            <small aria-hidden>{status}</small>
             <span className={styles.description}>{description}</span>
           </li>
         );

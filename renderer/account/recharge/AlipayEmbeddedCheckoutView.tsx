@@ -44,7 +44,7 @@ export function AlipayEmbeddedCheckoutView({
     <>
       <div ref={placeRef} role="group" aria-label="支付宝扫码付款二维码" className={styles.place}>
         <strong>{hasFailed ? '暂时无法加载支付宝二维码' : '正在安全加载支付宝二维码…'}</strong>
-        <span>{hasFailed ? '请稍后查询支付状态或重新创建订单。' : '付款页面由支付宝官方提供'}</span>
+        <small>{hasFailed ? '请稍后查询支付状态或重新创建订单。' : '付款页面由支付宝官方提供'}</small>
       </div>
       {secondsRemaining > 0 && <p>付款剩余 {formatCountdown(secondsRemaining)}</p>}
       <p>请使用支付宝扫码付款，支付结果以服务端状态为准</p>

@@ -48,11 +48,11 @@ export function RechargeCheckoutDialog({ checkout, methods }: RechargeCheckoutDi
           />
           {order && (
             <div className={styles.order}>
-              <span>支付订单号</span>
+              <small>支付订单号</small>
               <strong>{order.orderNo}</strong>
-              <span>
+              <small>
                 状态：{describePaymentOrderStatus(order.status)} · 渠道：{describePaymentChannel(order.channel)}
-              </span>
+              </small>
               <IconButton
                 icon={Copy}
                 size="small"

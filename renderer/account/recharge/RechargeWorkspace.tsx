@@ -83,12 +83,12 @@ export function RechargeWorkspace({ wallet, onRecharged, payments }: RechargeWor
           <button type="button" onClick={openOrdersDialog}>
             <ReceiptText size={20} aria-hidden />
             <strong>查看充值记录</strong>
-            <span>查询订单状态与到账明细</span>
+            <small>查询订单状态与到账明细</small>
           </button>
           <button type="button" onClick={openMonthlyCardDialog}>
             <CalendarClock size={20} aria-hidden />
             <strong>查看月卡状态</strong>
-            <span>余额、有效期与续购规则</span>
+            <small>余额、有效期与续购规则</small>
           </button>
         </div>
       </section>
@@ -164,9 +164,9 @@ function Plans({ plans, onBuy }: { plans: readonly PaymentPlan[]; onBuy: (plan: 
               className={styles.tile}
               onClick={() => onBuy(plan)}
             >
-              <span>{plan.amountCents <= smallAmount ? '小额充值' : '积分充值'}</span>
+              <small>{plan.amountCents <= smallAmount ? '小额充值' : '积分充值'}</small>
               <strong>{formatYuan(plan.amountCents / 100)}</strong>
-              <span>{formatCredits(plan.points)}</span>
+              <small>{formatCredits(plan.points)}</small>
               <ArrowRight size={16} aria-hidden />
             </button>
           ))}

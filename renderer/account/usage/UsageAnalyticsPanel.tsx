@@ -37,7 +37,7 @@ export function UsageAnalyticsPanel(props: UsageAnalyticsPanelProps) {
       <header className={styles.toolbar}>
         <div>
           <h2>每日消费分析</h2>
-          <p>按北京时间统计，点击趋势点或表格行查看当天完整流水</p>
+          <p className="quiet">按北京时间统计，点击趋势点或表格行查看当天完整流水</p>
         </div>
         <Segments
           label="统计日期范围"
@@ -116,7 +116,7 @@ function Part({ title, note, children }: { title: string; note: ReactNode; child
     <section className={styles.part}>
       <header>
         <h3>{title}</h3>
-        <p>{note}</p>
+        <p className="quiet">{note}</p>
       </header>
       {children}
     </section>

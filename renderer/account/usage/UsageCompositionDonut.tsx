@@ -39,7 +39,7 @@ export function UsageCompositionDonut({ analytics: { mediaBreakdown } }: { analy
       >
         <div>
           <strong>{formatCount(total)}</strong>
-          <span>总积分</span>
+          <small>总积分</small>
         </div>
       </div>
       <ul>

@@ -148,7 +148,7 @@ export function AuthScreen({ onAuthenticate, onAuthenticated, bridge = window.le
             <img src={appAvatarImageUrl} alt="" className={styles.avatar} />
             <div>
               <strong className={styles.product}>Tovira</strong>
-              <p className={styles.tagline}>{uiTexts.tagline}</p>
+              <p className="quiet">{uiTexts.tagline}</p>
             </div>
           </div>
           <p className={styles.eyebrow}>{uiTexts.accountLogin}</p>

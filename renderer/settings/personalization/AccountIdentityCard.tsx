@@ -37,8 +37,10 @@ export function AccountIdentityCard({
         <img src={resolveAvatarImageSrc(preferences, appAvatarImageUrl)} alt="当前头像" />
         <div>
           <strong>给自己一个新形象</strong>
-          <p>头像同步到当前账号，换设备也能使用。</p>
-          <p role="status">{avatarSyncMessage}</p>
+          <p className="quiet">头像同步到当前账号，换设备也能使用。</p>
+          <p role="status" className="quiet">
+            {avatarSyncMessage}
+          </p>
         </div>
         <PictureFileInput ref={inputRef} label="选择头像图片" onPick={(file) => void pictureImport.start(file)} />
         <Button size="small" disabled={pictureImport.isBusy || isSyncing} onClick={() => inputRef.current?.click()}>

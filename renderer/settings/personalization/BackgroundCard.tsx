@@ -75,7 +75,7 @@ export function BackgroundCard({ preferences, pictureImport, onChange }: Backgro
             移除自定义背景
           </Button>
         )}
-        <span>仅保存在当前设备</span>
+        <small>仅保存在当前设备</small>
       </div>
     </PersonalizationCard>
   );

@@ -93,7 +93,7 @@ function AccountPanel(props: PersonalizationPanelProps) {
         <BackgroundCard preferences={preferences} pictureImport={backgroundImport} onChange={change} />
       </div>
       <footer className={styles.reset}>
-        <p>
+        <p className="quiet">
           头像同步到账号；主题和背景图仅保存在当前设备。恢复默认外观不会更改账户名称，但会将账号头像恢复为默认头像。
         </p>
         <Button
@@ -131,7 +131,7 @@ function ThemeCard({ preferences, onChange }: LookCardProps) {
       />
       <div className={styles.heading}>
         <h3>点缀色</h3>
-        <span>按钮、选中项与强调色</span>
+        <small>按钮、选中项与强调色</small>
       </div>
       <div role="group" aria-label="皮肤点缀色" className={styles.skins}>
         {skinOptions.map(({ value, label, color }) => {
@@ -159,7 +159,7 @@ function ComfortCard({ preferences, onChange }: LookCardProps) {
     >
       <div className={styles.choice}>
         <div>
-          界面密度<p>调整导航与设置区域的间距</p>
+          界面密度<p className="quiet">调整导航与设置区域的间距</p>
         </div>
         <Segments
           label="界面密度"
@@ -173,7 +173,7 @@ function ComfortCard({ preferences, onChange }: LookCardProps) {
       </div>
       <div className={styles.choice}>
         <div>
-          界面圆角<p>切换卡片和控件的轮廓</p>
+          界面圆角<p className="quiet">切换卡片和控件的轮廓</p>
         </div>
         <Segments
           label="界面圆角"

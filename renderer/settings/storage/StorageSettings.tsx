@@ -114,20 +114,22 @@ function CacheCard({ storage, care }: Pick<StorageSettingsProps, 'storage' | 'ca
     >
       <dl className={styles.figures}>
         <div>
-          <dt>比例适配临时文件</dt>
+          <dt className="quiet">比例适配临时文件</dt>
           <dd>{status ? formatBytes(status.localRatioCacheBytes) : '—'}</dd>
-          <dd>只统计免费背景延展产生的临时文件。</dd>
+          <dd className="quiet">只统计免费背景延展产生的临时文件。</dd>
         </div>
         <div>
-          <dt>云缓存占用</dt>
+          <dt className="quiet">云缓存占用</dt>
           <dd>{status ? formatBytes(status.cloudCacheBytes) : '—'}</dd>
-          <dd>账户上限 {status ? formatBytes(status.cloudCacheLimitBytes) : '—'}，按最近使用自动整理。</dd>
+          <dd className="quiet">
+            账户上限 {status ? formatBytes(status.cloudCacheLimitBytes) : '—'}，按最近使用自动整理。
+          </dd>
         </div>
       </dl>
       <div className={styles.action}>
         <div>
           <strong>清理比例适配临时文件</strong>
-          <p>仅移除免费背景延展临时文件，已付费 AI 扩图结果不会被清理。</p>
+          <p className="quiet">仅移除免费背景延展临时文件，已付费 AI 扩图结果不会被清理。</p>
         </div>
         <Button
           size="small"
@@ -141,7 +143,7 @@ function CacheCard({ storage, care }: Pick<StorageSettingsProps, 'storage' | 'ca
       <div className={styles.action}>
         <div>
           <strong>云缓存上限</strong>
-          <p>上限按当前账户保存；整理采用 LRU，不移除仍被历史或画布引用的文件。</p>
+          <p className="quiet">上限按当前账户保存；整理采用 LRU，不移除仍被历史或画布引用的文件。</p>
           <div className={styles.limit}>
             <Field
               type="number"

@@ -18,7 +18,7 @@ export function LessonSteps({ topic, onSelectTopic, onNavigate }: LessonStepsPro
     <>
       <section aria-label={`${navLabel}操作步骤`}>
         <h4 className={styles.heading}>
-          按顺序完成<span>{steps.length} 步</span>
+          按顺序完成<small>{steps.length} 步</small>
         </h4>
         <ol className={styles.steps}>
           {steps.map(({ id, title, body, details }, index) => (
@@ -62,7 +62,7 @@ export function LessonSteps({ topic, onSelectTopic, onNavigate }: LessonStepsPro
       </section>
       {destination && actionLabel && (
         <footer className={styles.action}>
-          <p>教程会关闭，并切换到对应工作区。</p>
+          <p className="quiet">教程会关闭，并切换到对应工作区。</p>
           <Button
             size="large"
             variant="primary"

@@ -19,7 +19,7 @@ export function TopicHero({ topic, titleId }: { topic: TutorialTopic; titleId: s
           <h3 id={titleId}>{title}</h3>
           <p>{summary}</p>
         </div>
-        <span className={styles.duration}>{duration}</span>
+        <small className={styles.duration}>{duration}</small>
       </header>
       <section aria-label={`${navLabel}内容重点`} className={styles.highlights}>
         {highlights.map((highlight) => (
@@ -31,7 +31,7 @@ export function TopicHero({ topic, titleId }: { topic: TutorialTopic; titleId: s
           {media.map(({ id, alt, caption }) => (
             <figure key={id}>
               <img src={tutorialMediaById[id]} alt={alt} loading="lazy" />
-              <figcaption>{caption}</figcaption>
+              <figcaption className="quiet">{caption}</figcaption>
             </figure>
           ))}
         </section>

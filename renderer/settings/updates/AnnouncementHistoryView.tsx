@@ -33,8 +33,8 @@ export function AnnouncementHistoryView({ expandedId, onToggle, onClose }: Annou
         <div className={styles.sheet}>
           <header className={styles.intro}>
             <h2>全部更新</h2>
-            <p>展开任一版本即可查看功能变化与修复内容。</p>
-            <span>{count} 个版本</span>
+            <p className="quiet">展开任一版本即可查看功能变化与修复内容。</p>
+            <small>{count} 个版本</small>
           </header>
           <AnnouncementList
             announcements={updateAnnouncements}

@@ -82,7 +82,7 @@ function Way({ icon: Icon, name, hint, label, onClick }: WayProps) {
     <button type="button" aria-label={label} className={styles.way} onClick={onClick}>
       <Icon size={20} aria-hidden />
       <strong>{name}</strong>
-      <span>{hint}</span>
+      <small>{hint}</small>
     </button>
   );
 }

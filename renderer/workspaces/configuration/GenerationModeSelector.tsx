@@ -31,11 +31,11 @@ export function GenerationModeSelector({
 }: GenerationModeSelectorProps) {
   const modes = listSupportedInputModes(capabilities);
   return (
-    <section aria-label="生成模式选择" className={styles.selector}>
+    <section aria-label="生成模式选择">
       <h3 className="visually-hidden">生成模式</h3>
-      <p>三种模式均可在“张数”中选择 1–10 张，系统会自动采用单张或批量执行。</p>
+      <p className="quiet">三种模式均可在“张数”中选择 1–10 张，系统会自动采用单张或批量执行。</p>
       {modes.length === 0 ? (
-        <p>该模型当前没有可用的生成模式</p>
+        <p className="quiet">该模型当前没有可用的生成模式</p>
       ) : (
         <OptionList label="当前模型支持的生成模式" className={styles.modes}>
           {modes.map((mode) => {

@@ -79,7 +79,7 @@ export function ImageQuickConfigPanel(props: ImageQuickConfigPanelProps) {
       >
         <header className={styles.intro}>
           <strong className="visually-hidden">选择生成比例</strong>
-          <p>全部标准比例都会显示；浅灰项为当前模型不支持，切换模型后可用。</p>
+          <p className="quiet">全部标准比例都会显示；浅灰项为当前模型不支持，切换模型后可用。</p>
           <Tag tone="accent">当前 {aspectRatio}</Tag>
         </header>
         <CommerceRatioGrid

@@ -97,7 +97,7 @@ export function QueueItemCard({
             {name}
           </strong>
           <Tag tone="line">{kind}</Tag>
-          <span className={styles.model}>{snapshot.modelDisplayName}</span>
+          <small className={styles.model}>{snapshot.modelDisplayName}</small>
           <span className={styles.status} data-status={status}>
             {status === 'running' ? <Spinner size={14} /> : <StatusIcon size={14} aria-hidden />}
             {queueStatusLabel(status)}
@@ -146,10 +146,8 @@ export function QueueItemCard({
               <li key={fact}>{fact}</li>
             ))}
           </ul>
-          {isOpen && <span className={styles.edited}>正在工作台调整，保存后才会开始</span>}
-          {isTyping && status === 'queued' && (
-            <span className={styles.edited}>正在输入提示词，离开输入框后才会开始</span>
-          )}
+          {isOpen && <small>正在工作台调整，保存后才会开始</small>}
+          {isTyping && status === 'queued' && <small>正在输入提示词，离开输入框后才会开始</small>}
           {(status === 'failed' || status === 'canceled') && (
             <Button size="small" variant="tonal" onClick={() => onRetry(id)}>
               原参数重试

@@ -13,7 +13,7 @@ export function ResultSummary({ title, text, features }: ResultSummaryProps) {
     <div className={styles.summary}>
       <img src={appAvatarImageUrl} alt="" />
       <strong>{title}</strong>
-      <p>{text}</p>
+      <p className="quiet">{text}</p>
       <div className={styles.features}>
         {features.map((feature) => (
           <span key={feature}>{feature}</span>
