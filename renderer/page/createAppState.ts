@@ -11,7 +11,6 @@ export function createUserState() {
     wallet: null,
     transactions: [],
     transactionPage: notLoaded(null),
-    dailyUsage: notLoaded([]),
     usageAnalytics: notLoaded(null),
     historyJobs: [],
     isHistoryRead: false,
