@@ -1,12 +1,5 @@
 import { assertAgreedPrice } from '../../../shared/assertAgreedPrice.ts';
-import {
-  isLasting,
-  isPassing,
-  ObstacleError,
-  type PassingObstacle,
-  readObstacle,
-  waitingTexts,
-} from '../../../shared/obstacles.ts';
+import { isPassing, ObstacleError, type PassingObstacle, waitingTexts } from '../../../shared/obstacles.ts';
 import type { GenerationJob } from '../../../shared/records/generation.ts';
 import type { AppState } from '../../page/AppState.ts';
 import type { PageCore } from '../../page/createPageCore.ts';
@@ -16,7 +9,7 @@ import { errorMessage } from '../../utils/errorMessage.ts';
 import { askForPrice } from '../../works/askForPrice.ts';
 import { findItemJob, orderKeyOf, readItemPrice } from '../../works/generationQueue.ts';
 import { countMadeWorks, isActiveJob } from '../../works/jobRecords.ts';
-import { judgeQueueItem } from '../../works/judgeQueueItem.ts';
+import { judgeFailure, judgeQueueItem } from '../../works/judgeQueueItem.ts';
 import type { AnyQueueItem } from '../../works/queueRecords.ts';
 import { changeItem, finishItem, hasStatus, type ItemOutcome, timestamp } from './createQueueOperations.ts';
 import type { QueueKind } from './queueKinds.ts';
@@ -169,11 +162,9 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
     } catch (error) {
       const jobs = await bridge.listHistory('without-prompts').catch(() => store.get().historyJobs);
       if (!isRunning()) return;
-      const job = findItemJob(jobs, read()!);
-      const obstacle = readObstacle(error);
-      if (isPassing(obstacle)) waitFor(id, obstacle);
-      else if (job && isActiveJob(job)) waitFor(id, 'cloud');
-      else fail(id, error);
+      const fate = judgeFailure(error, findItemJob(jobs, read()!));
+      if (fate === 'failed' || fate === 'unpaid') fail(id, error, fate === 'unpaid');
+      else waitFor(id, fate);
       refreshInBackground();
     }
   }
@@ -203,12 +194,11 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
     changeQueue((items) => kind.requeueItem(items, id));
   }
 
-  function fail(id: string, error: unknown): void {
+  function fail(id: string, error: unknown, isUnpaid: boolean): void {
     const message = errorMessage(error, texts.failed);
     const { text, noticeId, title } = work.describeFailure(message, id);
     showToast(text, 'warn');
     showTaskNotification('failureOrPartial', noticeId, title, message);
-    const isUnpaid = isLasting(readObstacle(error));
     changeQueue((items) =>
       kind
         .finishItem(items, id, { status: 'failed', errorMessage: message })
