@@ -120,7 +120,6 @@ export function createNavigation({ store, bridge, notices: { showToast }, questi
   return {
     navigateToPage,
     openRechargePage,
-    setGalleryViewMode,
     changeGalleryViewMode,
     setActivePersonalCanvasProject,
     setActiveInfiniteCanvasProject,

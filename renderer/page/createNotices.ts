@@ -160,7 +160,6 @@ export function createNotices({ store, bridge }: PageContext) {
     closeToast,
     closeExportNotice,
     showTaskNotification,
-    notifyGenerationProtection,
     tickContinuousGenerationReminder,
     notifyImageJobOutcome,
     notifyVideoJobOutcome,

@@ -211,7 +211,6 @@ export function createGalleryActions(core: PageCore) {
     addImageResultToGallery,
     addVideoResultToGallery,
     addJobResultsToGallery,
-    removeGalleryItemById,
     confirmGalleryRemoval,
     removePreviewedGalleryItem,
     reorderGallery,

@@ -225,7 +225,6 @@ export function createImageInputs(core: PageCore) {
     selectImageTemplate,
     setImagePrompt,
     loadImageQueueSnapshot,
-    loadJobParameters,
     regenerateFromHistory,
   };
 }

@@ -91,7 +91,6 @@ export interface ImageWorkspaceFacts extends ImageModelFacts {
   unitCost: number;
   singleCost: number;
   batchCost: number;
-  hasEnoughBalance: boolean;
   promptRequired: boolean;
   inputValidation: CapabilityInputValidation;
   blockReason: ImageGenerationBlockReason | null;
@@ -286,7 +285,6 @@ export function deriveImageWorkspace(state: AppState): ImageWorkspaceFacts {
     unitCost,
     singleCost,
     batchCost,
-    hasEnoughBalance: blockInput.hasEnoughBalance,
     promptRequired,
     inputValidation,
     blockReason: getImageGenerationBlockReason(blockInput),

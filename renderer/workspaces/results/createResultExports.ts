@@ -3,7 +3,6 @@ import type {
   ImageGenerationJob,
   ImageGenerationResult,
   VideoGenerationJob,
-  VideoGenerationResult,
 } from '../../../shared/records/generation.ts';
 import type { ExportResponse, ImageExportEntry } from '../../../shared/records/library.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
@@ -12,7 +11,7 @@ import { readExportFolder, storeExportFolder } from '../../page/pageStorage.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
 import { findImageResultJob } from '../deriveImageWorkspace.ts';
 import { fileNameFromPath, toExportImageEntry } from '../../works/fileNames.ts';
-import { findVideoJobWith, isVideoJob } from '../../works/jobRecords.ts';
+import { isVideoJob } from '../../works/jobRecords.ts';
 
 const doneTime = 1600;
 const cancelWarning = 'Export canceled.';
@@ -188,11 +187,6 @@ export function createResultExports({ store, bridge, notices }: PageCore) {
     );
   }
 
-  function findVideoResultJob(result: VideoGenerationResult): VideoGenerationJob | undefined {
-    const { activeVideoJob, historyJobs } = store.get();
-    return findVideoJobWith(activeVideoJob ? [activeVideoJob, ...historyJobs] : historyJobs, result);
-  }
-
   const exportSessionImages = (): Promise<boolean> =>
     exportImageResults(
       store.get().imageResults.map((result) => toExportImageEntry(result, findImageResultJob(store.get(), result))),
@@ -227,9 +221,7 @@ export function createResultExports({ store, bridge, notices }: PageCore) {
     exportSessionImages,
     exportSessionVideos,
     exportHistoryJob,
-    autoExportImageJob: autoExport,
-    autoExportVideoJob: autoExport,
+    autoExport,
     findImageResultJob: (result: ImageGenerationResult) => findImageResultJob(store.get(), result),
-    findVideoResultJob,
   };
 }
