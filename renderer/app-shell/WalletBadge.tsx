@@ -68,7 +68,7 @@ export function WalletBadge({
         <Button variant="tonal" icon={Coins} className={styles.recharge} onClick={onRecharge}>
           {uiTexts.recharge}
         </Button>
-        <IconButton icon={LogOut} label={uiTexts.logout} className={styles.logout} onClick={onLogout} />
+        <IconButton icon={LogOut} label={uiTexts.logout} onClick={onLogout} />
       </div>
     </section>
   );
