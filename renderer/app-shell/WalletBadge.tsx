@@ -42,8 +42,8 @@ export function WalletBadge({
       >
         <img src={avatarUrl} alt="" className={styles.avatar} />
         <span className={styles.names}>
-          <strong>{session.username}</strong>
-          <small>{session.accountId}</small>
+          <strong className="one-line">{session.username}</strong>
+          <small className="one-line">{session.accountId}</small>
         </span>
       </button>
 

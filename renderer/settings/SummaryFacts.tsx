@@ -7,7 +7,9 @@ export function SummaryFacts({ facts }: { facts: Record<string, string> }) {
       {Object.entries(facts).map(([name, value]) => (
         <div key={name}>
           <dt>{name}</dt>
-          <dd title={value}>{value}</dd>
+          <dd title={value} className="one-line">
+            {value}
+          </dd>
         </div>
       ))}
     </dl>

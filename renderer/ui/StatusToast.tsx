@@ -34,7 +34,7 @@ export function StatusToast({ message, tone, loading, onClose }: StatusToastProp
       className={classNames(styles.toast, styles[tone])}
     >
       {loading && tone === 'normal' ? <Spinner /> : <Icon size={16} aria-hidden />}
-      <span className={styles.message} title={message}>
+      <span className="one-line" title={message}>
         {message}
       </span>
       <IconButton icon={X} label="关闭提示" size="small" onClick={onClose} />

@@ -123,7 +123,7 @@ function ChosenImages(props: ChosenImagesProps) {
   return (
     <>
       <header className={styles.head}>
-        <span>{texts.count}</span>
+        <span className="one-line">{texts.count}</span>
         <Button size="small" variant="plain" icon={Plus} onClick={onChoose}>
           {uiTexts.addImages}
         </Button>

@@ -143,9 +143,13 @@ export const GalleryCard = memo(function GalleryCard(props: GalleryCardProps) {
         </div>
       </div>
       <footer className={rows.facts}>
-        <strong title={title}>{title}</strong>
-        <span>{number}</span>
-        <small title={modelId}>{modelName}</small>
+        <strong title={title} className="one-line">
+          {title}
+        </strong>
+        <span className="quiet">{number}</span>
+        <small title={modelId} className="one-line">
+          {modelName}
+        </small>
       </footer>
       {menu}
     </article>

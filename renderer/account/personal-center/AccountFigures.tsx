@@ -24,7 +24,7 @@ export function AccountFigures(props: AccountFiguresProps) {
   return (
     <section aria-label="账户数据概览" className={styles.figures}>
       <div>
-        <span>{uiTexts.walletBalance}</span>
+        <small>{uiTexts.walletBalance}</small>
         <AvailablePointsValue wallet={wallet} />
         <WalletRefundNotice wallet={wallet} />
         {wallet && (
@@ -35,7 +35,7 @@ export function AccountFigures(props: AccountFiguresProps) {
         )}
       </div>
       <button type="button" title="查看今天的积分消费记录" onClick={() => onShowToday(usageDate ?? '')}>
-        <span>今日消耗</span>
+        <small>今日消耗</small>
         <Figure text={typeof todayUsedPoints === 'number' ? formatCredits(todayUsedPoints) : '待服务端同步'} />
         <small>
           {typeof todayUsageCount === 'number' ? `${todayUsageCount} 笔` : '旧服务端暂未提供'}
@@ -43,21 +43,21 @@ export function AccountFigures(props: AccountFiguresProps) {
         </small>
       </button>
       <div>
-        <span>累计充值</span>
+        <small>累计充值</small>
         <Figure text={formatBalance(wallet && (wallet.totalRechargedCents ?? 0))} />
         <small>
           {uiTexts.rechargeDetails} {transactions.length}
         </small>
       </div>
       <div>
-        <span>{uiTexts.allHistory}</span>
+        <small>{uiTexts.allHistory}</small>
         <Figure text={countWorks(jobs.length)} />
         <small>
           {isReadingJobs ? '\u00a0' : `${jobs.length - videoJobCount} 图片生成 / ${videoJobCount} 视频生成`}
         </small>
       </div>
       <div>
-        <span>{uiTexts.generatedImages}</span>
+        <small>{uiTexts.generatedImages}</small>
         <Figure text={countWorks(imageCount)} />
         <small>
           {uiTexts.recycleBin} {countTrashedWorks(trashedJobs)}

@@ -48,7 +48,7 @@ function Fact({ name, value }: { name: string; value: string | undefined }) {
   return (
     <div title={value}>
       <span>{name}</span>
-      <p>{value || '-'}</p>
+      <p className="one-line">{value || '-'}</p>
     </div>
   );
 }

@@ -36,9 +36,9 @@ export function OrdersDialog({ orders: { value: orders, isLoading, error }, onRe
             <li key={order.id}>
               <div>
                 <strong>{order.productName}</strong>
-                <span>
+                <p className="quiet one-line">
                   {formatLocalTime(order.createdAt)} · {order.orderNo}
-                </span>
+                </p>
               </div>
               <span>{formatYuan(order.amountCents / 100)}</span>
               <span>{formatCredits(order.points)}</span>

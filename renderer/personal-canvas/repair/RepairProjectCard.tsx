@@ -78,11 +78,13 @@ export function RepairProjectCard({ card, place, isChosen, onPress, onDelete }: 
         </span>
       </div>
       <footer className={classNames(rows.facts, styles.facts)}>
-        <strong title={title}>{title}</strong>
-        <span>
+        <strong title={title} className="one-line">
+          {title}
+        </strong>
+        <span className="quiet">
           {width} × {height}
         </span>
-        <small>
+        <small className="one-line">
           <span className={styles.since}>更新于 </span>
           {formatProjectDate(updatedAt)}
         </small>

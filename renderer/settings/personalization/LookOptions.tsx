@@ -21,7 +21,7 @@ export function LookOptions<Value extends string>({ label, value, options, onCha
           onClick={() => onChange(option.value)}
         >
           {option.preview}
-          <strong>{option.label}</strong>
+          <strong className="one-line">{option.label}</strong>
           {option.hint && <span>{option.hint}</span>}
         </button>
       ))}

@@ -32,7 +32,7 @@ export function AnnouncementList({ announcements, expandedId, idPrefix, onToggle
               onClick={() => onToggle(id)}
             >
               <Tag tone={isExpanded ? 'accent' : 'neutral'}>{/^\d/.test(version) ? `v${version}` : version}</Tag>
-              <strong>{title}</strong>
+              <strong className="one-line">{title}</strong>
               <time dateTime={publishedAt}>{date}</time>
               <ChevronDown size={14} aria-hidden />
             </button>

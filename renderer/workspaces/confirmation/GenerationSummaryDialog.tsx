@@ -120,7 +120,9 @@ export function ConfirmParameter({ label, value }: ConfirmParameterProps) {
   return (
     <div>
       <dt>{label}</dt>
-      <dd title={value}>{value}</dd>
+      <dd title={value} className="one-line">
+        {value}
+      </dd>
     </div>
   );
 }

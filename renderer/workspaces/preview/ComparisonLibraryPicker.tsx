@@ -141,8 +141,8 @@ function LibraryImage({ image, place, isCompared, isSelected, onToggle }: Librar
             </span>
           )}
         </span>
-        <strong>{title}</strong>
-        <small>{subtitle || formatPreviewTime(createdAt)}</small>
+        <strong className="one-line">{title}</strong>
+        <small className="one-line">{subtitle || formatPreviewTime(createdAt)}</small>
       </button>
     </div>
   );

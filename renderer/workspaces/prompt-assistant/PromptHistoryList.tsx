@@ -68,7 +68,7 @@ function HistoryRecord({ record, isExpanded, isCopied, ...actions }: HistoryReco
   return (
     <article className={styles.record}>
       <button type="button" className={styles.summary} aria-expanded={isExpanded} onClick={toggle}>
-        <strong>{record.productName || untitled}</strong>
+        <strong className="one-line">{record.productName || untitled}</strong>
         <Tag>{`${record.hasProductImage ? '有' : '无'}${tags[0]}`}</Tag>
         <Tag>{`${record.hasReferenceImage ? '有' : '无'}${tags[1]}`}</Tag>
       </button>
@@ -77,7 +77,7 @@ function HistoryRecord({ record, isExpanded, isCopied, ...actions }: HistoryReco
         积分
       </p>
       <p>生成目标：{record.generationTarget || '历史记录未保存'}</p>
-      <p className={isExpanded ? undefined : styles.cut}>补充要求：{describePromptHistoryRequirements(record)}</p>
+      <p className={isExpanded ? undefined : 'one-line'}>补充要求：{describePromptHistoryRequirements(record)}</p>
       {isExpanded && <p className={styles.prompt}>{record.prompt}</p>}
       <footer>
         {thumbnails.map(

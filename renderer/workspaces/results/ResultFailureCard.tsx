@@ -30,7 +30,7 @@ export function ResultFailureCard({
   return (
     <article aria-label={`${name}生成失败`} data-result-enter className={styles.card}>
       <TriangleAlert size={18} aria-hidden />
-      <span>{name}</span>
+      <span className="one-line">{name}</span>
       {canRetry && (
         <Button size="small" onClick={onRetry}>
           重新生成

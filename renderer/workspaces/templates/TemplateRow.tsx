@@ -56,7 +56,7 @@ export function TemplateRow({
     <div className={styles.row}>
       <div className={styles.title}>
         <h2>{title}</h2>
-        <p>当前：{currentName}</p>
+        <p className="quiet one-line">当前：{currentName}</p>
       </div>
       <div
         ref={listRef}
@@ -84,7 +84,7 @@ export function TemplateRow({
             >
               <span className={styles.name}>
                 {Icon && <Icon size={16} aria-hidden />}
-                <strong>{name}</strong>
+                <strong className="one-line">{name}</strong>
                 {status ? <PresetProgressIcon status={status} /> : isSelected && <Check size={14} aria-hidden />}
               </span>
               <span className={styles.description}>{description}</span>
