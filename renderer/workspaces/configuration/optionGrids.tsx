@@ -1,5 +1,5 @@
 import { Gem, Monitor, RectangleHorizontal, RectangleVertical, Square } from 'lucide-react';
-import type { KeyboardEvent, ReactNode } from 'react';
+import type { ComponentProps, KeyboardEvent, ReactNode } from 'react';
 import { ChoiceCard } from '../../ui/ChoiceCard.tsx';
 import { classNames } from '../../ui/classNames.ts';
 import { moveFocus } from '../../ui/moveFocus.ts';
@@ -52,17 +52,14 @@ export function RatioShapeIcon({ ratio }: { ratio: string }) {
   return value < 0.82 ? <RectangleVertical size={16} aria-hidden /> : <Square size={16} aria-hidden />;
 }
 
-interface RatioGridProps {
+interface CommerceRatioGridProps {
+  supportedOptions: readonly string[];
   value: string;
   onSelect: (ratio: string) => void;
 }
 
 /** Every ratio that shops ask for; those that the model can't make say so. */
-export function CommerceRatioGrid({
-  supportedOptions,
-  value,
-  onSelect,
-}: RatioGridProps & { supportedOptions: readonly string[] }) {
+export function CommerceRatioGrid({ supportedOptions, value, onSelect }: CommerceRatioGridProps) {
   return (
     <OptionList label="电商图片比例" className={styles.wide}>
       {commerceAspectRatios.map(({ ratio, title, usage, badge }) => {
@@ -91,67 +88,52 @@ export function CommerceRatioGrid({
   );
 }
 
-export function VideoRatioGrid({ options, value, onSelect }: RatioGridProps & { options: readonly string[] }) {
-  return (
-    <OptionList label="视频比例">
-      {options.map((ratio) => (
-        <ChoiceCard
-          key={ratio}
-          kind="option"
-          mark={<RatioShapeIcon ratio={ratio} />}
-          isChosen={ratio === value}
-          name={ratio}
-          onClick={() => onSelect(ratio)}
-        />
-      ))}
-    </OptionList>
-  );
+interface OptionGridProps<Value> {
+  options: readonly Value[];
+  value: Value;
+  onSelect: (value: Value) => void;
 }
 
-interface VideoResolutionGridProps {
-  options: readonly string[];
-  value: string;
-  onSelect: (resolution: string) => void;
+interface NamedOptionsProps<Value> extends OptionGridProps<Value> {
+  label: string;
+  className?: string | undefined;
+  describe: (option: Value) => Pick<ComponentProps<typeof ChoiceCard>, 'name' | 'icon' | 'mark'>;
 }
 
-export function VideoResolutionGrid({ options, value, onSelect }: VideoResolutionGridProps) {
-  return (
-    <OptionList label="视频清晰度">
-      {options.map((resolution) => (
-        <ChoiceCard
-          key={resolution}
-          kind="option"
-          icon={Monitor}
-          isChosen={resolution === value}
-          name={resolution.toUpperCase()}
-          onClick={() => onSelect(resolution)}
-        />
-      ))}
-    </OptionList>
-  );
-}
+/** Options that need no more than their names. */
+const NamedOptions = <Value extends string | number>(props: NamedOptionsProps<Value>) => (
+  <OptionList label={props.label} className={props.className}>
+    {props.options.map((option) => (
+      <ChoiceCard
+        {...props.describe(option)}
+        key={option}
+        kind="option"
+        isChosen={option === props.value}
+        onClick={() => props.onSelect(option)}
+      />
+    ))}
+  </OptionList>
+);
 
-interface OutputCountGridProps {
-  options: readonly number[];
-  value: number;
-  onSelect: (count: number) => void;
-}
+export const VideoRatioGrid = (props: OptionGridProps<string>) => (
+  <NamedOptions
+    {...props}
+    label="视频比例"
+    describe={(ratio) => ({ name: ratio, mark: <RatioShapeIcon ratio={ratio} /> })}
+  />
+);
 
-export function OutputCountGrid({ options, value, onSelect }: OutputCountGridProps) {
-  return (
-    <OptionList label="生成张数" className={styles.narrow}>
-      {options.map((count) => (
-        <ChoiceCard
-          key={count}
-          kind="option"
-          isChosen={count === value}
-          name={`${count}张`}
-          onClick={() => onSelect(count)}
-        />
-      ))}
-    </OptionList>
-  );
-}
+export const VideoResolutionGrid = (props: OptionGridProps<string>) => (
+  <NamedOptions
+    {...props}
+    label="视频清晰度"
+    describe={(resolution) => ({ name: resolution.toUpperCase(), icon: Monitor })}
+  />
+);
+
+export const OutputCountGrid = (props: OptionGridProps<number>) => (
+  <NamedOptions {...props} label="生成张数" className={styles.narrow} describe={(count) => ({ name: `${count}张` })} />
+);
 
 interface QualityOptionGridProps {
   options: readonly { value: string; label: string }[];
@@ -159,19 +141,11 @@ interface QualityOptionGridProps {
   onSelect: (value: string) => void;
 }
 
-export function QualityOptionGrid({ options, value, onSelect }: QualityOptionGridProps) {
-  return (
-    <OptionList label="图片质量">
-      {options.map((option) => (
-        <ChoiceCard
-          key={option.value}
-          kind="option"
-          icon={Gem}
-          isChosen={option.value === value}
-          name={option.label}
-          onClick={() => onSelect(option.value)}
-        />
-      ))}
-    </OptionList>
-  );
-}
+export const QualityOptionGrid = ({ options, ...props }: QualityOptionGridProps) => (
+  <NamedOptions
+    {...props}
+    label="图片质量"
+    options={options.map(({ value }) => value)}
+    describe={(value) => ({ name: options.find((option) => option.value === value)?.label, icon: Gem })}
+  />
+);
