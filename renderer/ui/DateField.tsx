@@ -6,7 +6,6 @@ interface DateFieldProps {
   'aria-label': string;
   /** Like "2026-12-23"; empty for no date. */
   value: string;
-  disabled?: boolean;
   onChange: (date: string) => void;
 }
 

@@ -8,15 +8,13 @@ interface FieldProps extends Omit<ComponentProps<'input'>, 'size'> {
   label?: ReactNode;
   /** A hint at the right of the label. */
   note?: string;
-  /** What is wrong with the value. */
-  error?: string | undefined;
   icon?: LucideIcon;
   /** A button inside the field, at its end. */
   action?: ReactNode;
   size?: 'normal' | 'tall';
 }
 
-export function Field({ label, note, error, icon: Icon, action, size = 'normal', className, ...props }: FieldProps) {
+export function Field({ label, note, icon: Icon, action, size = 'normal', className, ...props }: FieldProps) {
   const generatedId = useId();
   const id = props.id ?? generatedId;
   return (
@@ -29,20 +27,9 @@ export function Field({ label, note, error, icon: Icon, action, size = 'normal',
       )}
       <div className={classNames(styles.box, size === 'tall' && styles.tall)}>
         {Icon && <Icon size={16} aria-hidden />}
-        <input
-          type="text"
-          aria-invalid={error ? true : undefined}
-          aria-describedby={error ? `${id}-error` : undefined}
-          {...props}
-          id={id}
-        />
+        <input type="text" {...props} id={id} />
         {action}
       </div>
-      {error && (
-        <p id={`${id}-error`} role="alert" className={styles.error}>
-          {error}
-        </p>
-      )}
     </div>
   );
 }

@@ -9,7 +9,7 @@ interface IconButtonProps extends ComponentProps<'button'> {
   /** Tooltip and accessible name. */
   label: string;
   /** `picture` stands on a picture. */
-  variant?: 'plain' | 'outlined' | 'picture';
+  variant?: 'plain' | 'picture';
   size?: 'small' | 'normal' | 'large';
   iconSize?: number;
   isDanger?: boolean;

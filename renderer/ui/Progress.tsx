@@ -9,18 +9,17 @@ interface ProgressProps {
   value: number;
   /** What is read out in place of the percentage. */
   valueText?: string;
-  hasFailed?: boolean;
   className?: string;
 }
 
-export function Progress({ label, value, valueText, hasFailed, className }: ProgressProps) {
+export function Progress({ label, value, valueText, className }: ProgressProps) {
   return (
     <div
       role="progressbar"
       aria-label={label}
       aria-valuenow={Math.round(value * 100)}
       aria-valuetext={valueText}
-      className={classNames(styles.track, hasFailed && styles.failed, className)}
+      className={classNames(styles.track, className)}
       style={{ '--share': value } as CSSProperties}
     />
   );
