@@ -19,6 +19,7 @@ import { type Clock, systemClock } from '../../shared/node/systemClock.ts';
 import { storeStop } from '../library/storeStop.ts';
 import type { FileCheck } from '../files/ownFiles.ts';
 import type { CanvasAssetService } from '../canvas/assets/CanvasAssetService.ts';
+import { agreeTo } from './agreeTo.ts';
 import { describeFailure } from './describeFailure.ts';
 import { findTypedNeed } from './findTypedNeed.ts';
 import { OpenOrders } from './OpenOrders.ts';
@@ -234,14 +235,16 @@ export class CanvasWorkflowRunner {
     itemIds?: string[],
     agreedPoints?: AgreedPoints,
   ): Promise<CanvasRunnerState> {
-    const { workflowNodes, workflowEdges } = this.#records.requireProject(userId, projectId);
+    const project = this.#records.requireProject(userId, projectId);
+    const { workflowNodes, workflowEdges } = project;
     const { valid, errors } = validateInfiniteCanvasGraph(workflowNodes, workflowEdges);
     if (!valid) throw new Error(errors[0] ?? '工作流配置无效。');
     if (!workflowNodes.some(({ kind }) => isInfiniteCanvasGenerationNode(kind))) {
       throw new Error('请至少添加一个图片生成节点后再开始。');
     }
     this.#database.writeAgreedPoints(this.#listWaiting(userId, projectId), itemIds && {});
-    if (itemIds) this.#database.writeAgreedPoints(itemIds, agreedPoints);
+    const confirmed = this.#database.listCanvasQueue(userId, projectId).filter(({ id }) => itemIds?.includes(id));
+    agreeTo(this.#database, project, confirmed, agreedPoints);
     await this.#database.updateCanvasWorkflowSettings(userId, projectId, {
       runnerIntent: 'running',
       agreedPoints,

@@ -74,6 +74,7 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, whenArrived, s
       for (const node of open.nodes) if (!nodes.includes(node)) delete agreedPoints[node.id];
       return { ...open, nodes };
     });
+    if (openNodes.every(({ nodes }) => nodes.length === 0)) return showCanvasMessage('没有需要重新生成的内容。');
     if (!openNodes.some((open) => exceedsConfirmation(store.get(), open))) {
       return orderAgain(project.id, items, agreedPoints);
     }

@@ -22,8 +22,8 @@ export interface OpenNodes {
   nodes: WorkflowNode[];
   /** Of so many nodes the results stay. */
   keptCount: number;
-  /** The nodes that were run for it already. */
-  madeIds: ReadonlySet<string>;
+  /** What the last run was to make for it, and has not made. */
+  owedIds: ReadonlySet<string>;
 }
 
 export function findOpenNodes(
@@ -34,8 +34,9 @@ export function findOpenNodes(
 ): OpenNodes {
   const nodes = findProductWorkflow(workflow, item).nodes.filter(({ kind }) => isRunnableNodeKind(kind));
   const kept = new Set(run ? listKeptSteps({ item, run, steps }, workflow).map(({ nodeId }) => nodeId) : []);
-  const madeIds = new Set(steps.flatMap(({ nodeId, status }) => (status === 'completed' ? nodeId : [])));
-  return { item, nodes: nodes.filter(({ id }) => !kept.has(id)), keptCount: kept.size, madeIds };
+  const owedIds = new Set(run?.workflowSnapshot.nodes.map(({ id }) => id));
+  for (const { nodeId, status } of steps) if (status === 'completed') owedIds.delete(nodeId);
+  return { item, nodes: nodes.filter(({ id }) => !kept.has(id)), keptCount: kept.size, owedIds };
 }
 
 /** What a retry makes: as much as was agreed to for the product. Nodes that have come since wait for a run of all. */

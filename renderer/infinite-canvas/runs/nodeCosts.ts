@@ -52,11 +52,11 @@ const sumPoints = (estimates: readonly (NodeCostEstimate | null | undefined)[]):
   estimates.reduce((sum, estimate) => sum + (estimate?.estimatedPoints ?? 0), 0);
 
 /** Whether going on with a product takes more than the user has confirmed for it before, and not received. */
-export function exceedsConfirmation(state: CanvasState, { item, nodes, madeIds }: OpenNodes): boolean {
+export function exceedsConfirmation(state: CanvasState, { item, nodes, owedIds }: OpenNodes): boolean {
   const costs = deriveNodeCosts(state);
   return nodes.some(({ id }) => {
     const agreed = item.agreedPoints?.[id];
-    return madeIds.has(id) || agreed === undefined || (costs.get(id)?.estimatedPoints ?? 0) > (agreed ?? 0);
+    return !owedIds.has(id) || agreed === undefined || (costs.get(id)?.estimatedPoints ?? 0) > (agreed ?? 0);
   });
 }
 

@@ -1120,3 +1120,22 @@ test('mending a card leaves cards alone that have nothing to do with it', async 
   expect(listStatuses()).toEqual(['completed']);
   expect(await studio.readCharge()).toBe(price);
 });
+
+test('a card that has lost its own products works on no others unasked', async () => {
+  draw(
+    [makeNode('others', 'imageQueue'), makeNode('a', 'imageToImage', shot), makeNode('b', 'imageToImage', shot)],
+    [makeEdge('queue.image > a.sourceImage'), makeEdge('others.image > b.sourceImage')],
+  );
+  await canvas.runs.dropQueueNodeImages('others', [await drawPhoto('lime')]);
+  await addPhotos('teal', 'red', 'gold', 'navy', 'pink');
+  for (let count = 0; count < 4; count += 1) standIn.control.job({ next: { hold: true } });
+  await canvas.runs.runOrStopWorkflow();
+  expect(canvas.store.get().runConfirmation).toMatchObject({ estimatedTotalPoints: 6 * price });
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => studio.database.listJobs(studio.userId).filter((job) => job.remoteJobId).length === 4);
+  canvas.editing.changeProject({ workflowEdges: [makeEdge('queue.image > a.sourceImage')] });
+  await canvas.saving.saveInfiniteCanvas();
+  standIn.control.release();
+  await vi.waitUntil(() => listStatuses().every((status) => status === 'completed'));
+  expect(await studio.readCharge()).toBe(6 * price);
+});

@@ -337,6 +337,7 @@ export async function playCanvas(standIn: StandIn, { seed, days, log }: Play): P
     standIn.control.credits({ user: userId, permanent: plenty });
     await rest();
     const blocked = listItems().find(({ status }) => status === 'blocked');
+    stoppedAt = Infinity;
     if (blocked) await canvas.runs.retryRunnerQueueItem(blocked);
     await confirm(true);
     await rest();
