@@ -10,8 +10,7 @@ import { createResultDeletion } from '../workspaces/results/createResultDeletion
 import { createResultExports } from '../workspaces/results/createResultExports.ts';
 import { createVideoGeneration } from '../workspaces/createVideoGeneration.ts';
 import { followMovedFolder } from '../page/followMovedFolder.ts';
-import { countUnsentReferences, listVisibleImageWorks } from '../workspaces/deriveImageWorkspace.ts';
-import { listVisibleVideos } from '../workspaces/deriveVideoWorkspace.ts';
+import { countUnsentReferences } from '../workspaces/deriveImageWorkspace.ts';
 import { fitWorkspaceToModels } from '../workspaces/fitWorkspaceToModels.ts';
 import type { AppState } from '../page/AppState.ts';
 import { saveWhenUserLeaves } from '../page/createAutoSave.ts';
@@ -65,18 +64,6 @@ export function createPage(bridge: LensmoraApi) {
           const count = countUnsentReferences(store.get());
           if (count > 0) notices.showToast(`${count} 张参考图超出当前模型的数量上限，不会发送。`, 'warn');
         },
-      ),
-      store.watch(
-        (state) => [listVisibleImageWorks(state).signature],
-        () => store.set({ areImagesExported: false }),
-      ),
-      store.watch(
-        (state) => [
-          listVisibleVideos(state)
-            .map(({ videoPath }) => videoPath)
-            .join('|'),
-        ],
-        () => store.set({ areVideosExported: false }),
       ),
     );
   }

@@ -165,9 +165,9 @@ export interface Activity {
   domesticQuote: Loadable<ManagedImageQuote | null>;
   videoQuote: Loadable<ManagedVideoQuote | null>;
   exportPhase: ExportPhase;
-  /** The results shown now have been exported. */
-  areImagesExported: boolean;
-  areVideosExported: boolean;
+  /** The signatures of the results that were shown when they were last exported. */
+  exportedImages: string | null;
+  exportedVideos: string | null;
   isRefreshing: boolean;
   /** The queue entry in whose prompt the cursor is: half a sentence must not be ordered. */
   typedItemId: string | null;

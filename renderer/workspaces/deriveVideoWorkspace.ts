@@ -135,3 +135,9 @@ export const listVisibleVideoFailures = (state: AppState): VideoGenerationJob[] 
 
 export const listVisibleVideos = ({ videoResults, dismissedVideoPaths }: AppState): AppState['videoResults'] =>
   videoResults.filter(({ videoPath }) => !dismissedVideoPaths.has(videoPath));
+
+/** Changes exactly when other videos are to be seen. */
+export const signVisibleVideos = (state: AppState): string =>
+  listVisibleVideos(state)
+    .map(({ videoPath }) => videoPath)
+    .join('|');

@@ -6,6 +6,7 @@ import { Tag } from '../../ui/Tag.tsx';
 import { BalanceTag } from '../BalanceTag.tsx';
 import { GenerationWorkspaceShell } from '../GenerationWorkspaceShell.tsx';
 import { hasActiveItems } from '../../works/generationQueue.ts';
+import { listVisibleImageWorks } from '../deriveImageWorkspace.ts';
 import { WorkflowRibbon } from '../WorkflowRibbon.tsx';
 import { sequenceWorkflowSteps } from '../../works/workspaceValues.ts';
 import { ImageCommandActions } from './ImageCommandActions.tsx';
@@ -69,7 +70,7 @@ function ImageWorkflow() {
     isBusy: state.isGeneratingImages || hasActiveItems(state.imageQueue) || state.exportPhase === 'running',
     isGenerating: state.isGeneratingImages,
     resultCount: state.imageResults.length,
-    areExported: state.areImagesExported,
+    areExported: state.exportedImages === listVisibleImageWorks(state).signature,
     hasTemplate: state.imagePresetIds.length > 0,
     hasPrompt: state.imagePrompt.trim() !== '',
   }));

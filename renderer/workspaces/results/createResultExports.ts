@@ -9,7 +9,8 @@ import { errorMessage } from '../../utils/errorMessage.ts';
 import type { PageCore } from '../../page/createPageCore.ts';
 import { readExportFolder, storeExportFolder } from '../../page/pageStorage.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
-import { findImageResultJob } from '../deriveImageWorkspace.ts';
+import { findImageResultJob, listVisibleImageWorks } from '../deriveImageWorkspace.ts';
+import { signVisibleVideos } from '../deriveVideoWorkspace.ts';
 import { fileNameFromPath, toExportImageEntry } from '../../works/fileNames.ts';
 import { isVideoJob } from '../../works/jobRecords.ts';
 
@@ -131,7 +132,7 @@ export function createResultExports({ store, bridge, notices }: PageCore) {
       },
       { isAutomatic: automatic },
     );
-    if (isWritten) store.set({ areImagesExported: true });
+    if (isWritten) store.set({ exportedImages: listVisibleImageWorks(store.get()).signature });
     return isWritten;
   }
 
@@ -159,7 +160,7 @@ export function createResultExports({ store, bridge, notices }: PageCore) {
       },
       { isAutomatic: automatic },
     );
-    if (isWritten) store.set({ areVideosExported: true });
+    if (isWritten) store.set({ exportedVideos: signVisibleVideos(store.get()) });
     return isWritten;
   }
 

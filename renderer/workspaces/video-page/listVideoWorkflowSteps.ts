@@ -1,12 +1,12 @@
 import type { AppState } from '../../page/AppState.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
-import { deriveVideoWorkspace } from '../deriveVideoWorkspace.ts';
+import { deriveVideoWorkspace, signVisibleVideos } from '../deriveVideoWorkspace.ts';
 import { sequenceWorkflowSteps, type WorkflowStep } from '../../works/workspaceValues.ts';
 
 /** Where the user stands on the way from a picture to an exported video. */
 export function listVideoWorkflowSteps(state: AppState): WorkflowStep[] {
   const { activeFrame, isModelReady } = deriveVideoWorkspace(state);
-  const { isGeneratingVideo, areVideosExported } = state;
+  const areExported = state.exportedVideos === signVisibleVideos(state);
   const hasFrame = activeFrame !== undefined;
   const isReady = hasFrame && isModelReady;
   const hasResults = state.videoResults.length > 0;
@@ -27,13 +27,13 @@ export function listVideoWorkflowSteps(state: AppState): WorkflowStep[] {
       label: uiTexts.workflowGenerate,
       description: 'AI 生成商品视频',
       done: isReady && hasResults,
-      active: isReady && (isGeneratingVideo || !hasResults),
+      active: isReady && (state.isGeneratingVideo || !hasResults),
     },
     {
       label: uiTexts.workflowExport,
       description: '导出视频素材',
-      done: hasFrame && hasResults && areVideosExported,
-      active: hasFrame && hasResults && !areVideosExported,
+      done: hasFrame && hasResults && areExported,
+      active: hasFrame && hasResults && !areExported,
     },
   ]);
 }
