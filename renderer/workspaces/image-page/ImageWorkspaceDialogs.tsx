@@ -35,10 +35,10 @@ function Queue() {
       onAddImages={() => void imageGeneration.addImageQueueDrafts()}
       onAddText={imageGeneration.addTextToImageDraft}
       onAddCurrent={() => imageGeneration.enqueueImageConfiguration('draft', true)}
-      onStartDrafts={imageGeneration.startImageDrafts}
+      onStartDrafts={imageGeneration.startDrafts}
       onPromptChange={imageGeneration.changeQueueItemPrompt}
       onEdit={imageGeneration.editImageQueueItem}
-      onRemove={imageGeneration.removeImageQueueItem}
+      onRemove={imageGeneration.removeQueueItem}
       onRetry={imageGeneration.retryQueueItem}
       onRetryUnpaid={imageGeneration.retryUnpaidItems}
       onTyping={imageGeneration.setTypedItem}

@@ -210,9 +210,6 @@ export function createImageQueueActions(
     enqueueImageConfiguration,
     addImageQueueDrafts,
     addTextToImageDraft,
-    startImageDrafts: editing.startDrafts,
     editImageQueueItem,
-    cancelImageQueueEdit: editing.cancelEdit,
-    removeImageQueueItem: editing.removeQueueItem,
   };
 }

@@ -31,10 +31,10 @@ function Queue() {
       onClose={() => store.set({ isVideoQueueOpen: false })}
       onAddImages={() => void videoGeneration.addVideoQueueDrafts()}
       onAddCurrent={() => videoGeneration.enqueueVideoConfiguration('draft', true)}
-      onStartDrafts={videoGeneration.startVideoDrafts}
+      onStartDrafts={videoGeneration.startDrafts}
       onPromptChange={videoGeneration.changeQueueItemPrompt}
       onEdit={videoGeneration.editVideoQueueItem}
-      onRemove={videoGeneration.removeVideoQueueItem}
+      onRemove={videoGeneration.removeQueueItem}
       onRetry={videoGeneration.retryQueueItem}
       onRetryUnpaid={videoGeneration.retryUnpaidItems}
       onTyping={videoGeneration.setTypedItem}
