@@ -57,13 +57,11 @@ export function createNavigation({ store, bridge, notices: { showToast }, questi
     store.set(({ activeCanvasProjects }) => ({ activeCanvasProjects: { ...activeCanvasProjects, [canvas]: id } }));
     if (store.get().preferences.canvas.reopenLastProject) writeOptionalKey(activeProjectStorageKeys[canvas], id);
   }
-  const setActivePersonalCanvasProject = (id: string | null): void => setActiveCanvasProject('personal', id);
-  const setActiveInfiniteCanvasProject = (id: string | null): void => setActiveCanvasProject('infinite', id);
 
   function openPersonalCanvasRepair(repairSource: CanvasRepairSource): void {
     if (isCanvasBusy()) return;
     guardPersonalCanvasLeave(() => {
-      setActivePersonalCanvasProject(null);
+      setActiveCanvasProject('personal', null);
       setGalleryViewMode('personalCanvas');
       store.set({ repairSource, page: 'gallery', imagePreview: null });
     });
@@ -121,8 +119,7 @@ export function createNavigation({ store, bridge, notices: { showToast }, questi
     navigateToPage,
     openRechargePage,
     changeGalleryViewMode,
-    setActivePersonalCanvasProject,
-    setActiveInfiniteCanvasProject,
+    setActiveCanvasProject,
     openPersonalCanvasRepair,
     retouchPreview,
     openTutorialDestination,

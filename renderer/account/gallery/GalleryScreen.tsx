@@ -54,7 +54,7 @@ export function GalleryScreen() {
       onOpenHistory={() => navigation.navigateToPage('personal')}
       onOpenPersonalCanvasRepair={navigation.openPersonalCanvasRepair}
       onViewModeChange={navigation.changeGalleryViewMode}
-      onActivePersonalCanvasProjectChange={navigation.setActivePersonalCanvasProject}
+      onActivePersonalCanvasProjectChange={(id) => navigation.setActiveCanvasProject('personal', id)}
       onPersonalCanvasRepairSourceChange={(repairSource) => store.set({ repairSource })}
       onLateRepairOutcome={notices.showToast}
       onCanvasDirtyChange={(canvas, dirty) =>
@@ -63,7 +63,7 @@ export function GalleryScreen() {
         )
       }
       onGalleryItemAdded={gallery.showGalleryItem}
-      onActiveInfiniteCanvasProjectChange={navigation.setActiveInfiniteCanvasProject}
+      onActiveInfiniteCanvasProjectChange={(id) => navigation.setActiveCanvasProject('infinite', id)}
       onInfiniteGenerationActivityChange={(isInfiniteGenerationActive) => store.set({ isInfiniteGenerationActive })}
       onPreviewCanvasImage={(record) =>
         store.set(({ historyJobs }) => ({

@@ -223,6 +223,5 @@ export function createResultExports({ store, bridge, notices }: PageCore) {
     exportSessionVideos,
     exportHistoryJob,
     autoExport,
-    findImageResultJob: (result: ImageGenerationResult) => findImageResultJob(store.get(), result),
   };
 }
