@@ -79,7 +79,7 @@ function Question({ request, onSettled }: AppConfirmationDialogProps) {
       }
     >
       {detailLines.map((line) => (
-        <p key={line} className={styles.detail}>
+        <p key={line} className="faint">
           {line}
         </p>
       ))}

@@ -48,7 +48,7 @@ export function OutputCountControl({ value, onChange }: { value: number; onChang
           event.currentTarget.blur();
         }}
       />
-      <small>实际可用张数以生成页当前模型和模式为准。</small>
+      <small className="faint">实际可用张数以生成页当前模型和模式为准。</small>
     </div>
   );
 }

@@ -33,7 +33,7 @@ export const SettingsField = ({ label, help, children }: { label: string; help?:
   <div className={styles.field}>
     <span>{label}</span>
     {children}
-    {help && <small>{help}</small>}
+    {help && <small className="faint">{help}</small>}
   </div>
 );
 

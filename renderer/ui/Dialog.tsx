@@ -134,7 +134,7 @@ export function Dialog({
         <div className={styles.body}>{children}</div>
         {(note || buttons) && (
           <footer className={styles.footer}>
-            <div className={styles.note}>{note}</div>
+            <div className={classNames('quiet', styles.note)}>{note}</div>
             {buttons}
           </footer>
         )}

@@ -18,7 +18,7 @@ export function EmptyState({ picture, title, hint, children, className }: EmptyS
     <div className={classNames(styles.empty, className)}>
       {picture && <img src={picture} alt="" className={styles.picture} />}
       <strong className={styles.title}>{title}</strong>
-      {hint && <p className={styles.hint}>{hint}</p>}
+      {hint && <p className={classNames('quiet', styles.hint)}>{hint}</p>}
       {children && <div className={styles.actions}>{children}</div>}
     </div>
   );

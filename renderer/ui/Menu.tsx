@@ -99,8 +99,8 @@ export function Menu({ label, head, anchor, opener, entries, onClose }: MenuProp
             >
               {Icon && <Icon size={16} aria-hidden />}
               <span className={styles.name}>{name}</span>
-              {detail && <span className={styles.detail}>{detail}</span>}
-              {keyHint && <span className={styles.key}>{keyHint}</span>}
+              {detail && <small className={styles.detail}>{detail}</small>}
+              {keyHint && <small className={styles.key}>{keyHint}</small>}
             </button>
           </Fragment>
         ),

@@ -112,7 +112,7 @@ export function DeleteResultDialog({ target, onCancel, onConfirm }: DeleteResult
           <CheckBox checked={isPurgeTicked} disabled={isBusy} onChange={setIsPurgeTicked}>
             {texts.purgeLabel}
           </CheckBox>
-          <p>默认不选。勾选后会清理关联记录、图库/画布引用及受控本地文件，无法恢复。</p>
+          <p className="faint">默认不选。勾选后会清理关联记录、图库/画布引用及受控本地文件，无法恢复。</p>
         </div>
       )}
     </Dialog>

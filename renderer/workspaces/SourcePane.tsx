@@ -105,7 +105,7 @@ function EmptySource({ texts, onChoose }: SourcePaneProps) {
       <button type="button" aria-label={texts.choose} className={styles.invitation} onClick={onChoose}>
         <img src={workflowIllustrationUrl} alt="商品拍摄工作台" />
         <strong>{texts.emptyTitle}</strong>
-        <span>{texts.emptyNote}</span>
+        <span className="quiet">{texts.emptyNote}</span>
       </button>
       <Button variant="primary" icon={Plus} aria-label={texts.choose} onClick={onChoose}>
         {uiTexts.addImages}
@@ -136,7 +136,7 @@ function ChosenImages(props: ChosenImagesProps) {
         <div className={styles.addCard}>
           <ImageUp size={20} aria-hidden />
           <strong>{texts.addTitle}</strong>
-          <p>{texts.addNote}</p>
+          <p className="quiet">{texts.addNote}</p>
           <Button onClick={onChoose}>{uiTexts.selectImage}</Button>
         </div>
       </div>

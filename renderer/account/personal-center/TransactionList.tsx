@@ -29,7 +29,7 @@ export function TransactionList({ transactions }: { transactions: readonly Walle
         <li key={entry.id}>
           <div>
             <strong>{describeTransactionType(entry)}</strong>
-            <span>{formatLocalTime(entry.createdAt)}</span>
+            <p className="faint">{formatLocalTime(entry.createdAt)}</p>
           </div>
           <Fact name={uiTexts.transactionProvider} value={entry.providerId && providerDisplayName(entry.providerId)} />
           <Fact name={uiTexts.usedModel} value={entry.modelId} />
@@ -47,7 +47,7 @@ export function TransactionList({ transactions }: { transactions: readonly Walle
 function Fact({ name, value }: { name: string; value: string | undefined }) {
   return (
     <div title={value}>
-      <span>{name}</span>
+      <p className="faint">{name}</p>
       <p className="one-line">{value || '-'}</p>
     </div>
   );

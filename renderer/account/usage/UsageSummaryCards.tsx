@@ -16,11 +16,11 @@ export function UsageSummaryCards({ analytics: { summary } }: { analytics: Usage
 function Total({ name, value, unit, note }: { name: string; value: number; unit: string; note: string }) {
   return (
     <div>
-      <dt>{name}</dt>
+      <dt className="quiet">{name}</dt>
       <dd>
         {formatCount(value)} <small>{unit}</small>
       </dd>
-      <dd className={styles.note}>{note}</dd>
+      <dd className="quiet">{note}</dd>
     </div>
   );
 }

@@ -82,7 +82,7 @@ export function AccountIdentityCard({
           移除自定义头像
         </Button>
       )}
-      <p className={styles.hint}>支持 JPG、PNG、WebP，先在本机裁剪压缩，再加密传输到账号的私有存储。</p>
+      <p className="faint">支持 JPG、PNG、WebP，先在本机裁剪压缩，再加密传输到账号的私有存储。</p>
     </PersonalizationCard>
   );
 }

@@ -22,7 +22,7 @@ export function LookOptions<Value extends string>({ label, value, options, onCha
         >
           {option.preview}
           <strong className="one-line">{option.label}</strong>
-          {option.hint && <span>{option.hint}</span>}
+          {option.hint && <small>{option.hint}</small>}
         </button>
       ))}
     </div>

@@ -173,7 +173,7 @@ function CacheCard({ storage, care }: Pick<StorageSettingsProps, 'storage' | 'ca
           {error}
         </p>
       )}
-      <p className={styles.note}>整理不会影响历史记录、个人图库、画布项目、生成结果和已导出文件。</p>
+      <p className="faint">整理不会影响历史记录、个人图库、画布项目、生成结果和已导出文件。</p>
       {asked && (
         <SettingsQuestion
           {...cleanups[asked]}

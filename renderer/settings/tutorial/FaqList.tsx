@@ -52,7 +52,7 @@ export function FaqList({ view, onChange }: FaqListProps) {
             <summary>
               <ChevronRight size={14} aria-hidden />
               <span>
-                <small>{category}</small>
+                <small className="faint">{category}</small>
                 {question}
               </span>
             </summary>

@@ -33,7 +33,9 @@ export function AnnouncementList({ announcements, expandedId, idPrefix, onToggle
             >
               <Tag tone={isExpanded ? 'accent' : 'neutral'}>{/^\d/.test(version) ? `v${version}` : version}</Tag>
               <strong className="one-line">{title}</strong>
-              <time dateTime={publishedAt}>{date}</time>
+              <time dateTime={publishedAt} className="faint">
+                {date}
+              </time>
               <ChevronDown size={14} aria-hidden />
             </button>
             {isExpanded && <AnnouncementText id={regionId} announcement={announcement} />}

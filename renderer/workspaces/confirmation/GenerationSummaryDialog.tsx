@@ -110,7 +110,7 @@ export function GenerationSummaryDialog({
 export function ConfirmMetric({ label, value, accent, warning }: ConfirmMetricProps) {
   return (
     <div>
-      <dt>{label}</dt>
+      <dt className="quiet">{label}</dt>
       <dd className={classNames(accent && styles.accent, warning && styles.warning)}>{value}</dd>
     </div>
   );
@@ -119,7 +119,7 @@ export function ConfirmMetric({ label, value, accent, warning }: ConfirmMetricPr
 export function ConfirmParameter({ label, value }: ConfirmParameterProps) {
   return (
     <div>
-      <dt>{label}</dt>
+      <dt className="quiet">{label}</dt>
       <dd title={value} className="one-line">
         {value}
       </dd>

@@ -47,7 +47,7 @@ export function PromptImageReferencePanel({
   return (
     <section className={styles.panel}>
       <h3>图片参考</h3>
-      <p>{hint}</p>
+      <p className="faint">{hint}</p>
       <PromptImageUploadCard
         title={product.title}
         description={product.description}

@@ -38,7 +38,7 @@ export function PromptImageUploadCard({
       )}
       <div className={styles.texts}>
         <strong>{title}</strong>
-        <span>{image ? '图片已上传' : description}</span>
+        <span className="faint">{image ? '图片已上传' : description}</span>
         <Button size="small" disabled={disabled} onClick={onPick}>
           {actionText}
         </Button>

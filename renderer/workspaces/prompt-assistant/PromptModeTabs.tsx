@@ -28,7 +28,7 @@ export function PromptModeTabs({ mode, disabled, onChange }: PromptModeTabsProps
           onClick={() => onChange(id)}
         >
           <strong>{label}</strong>
-          <span>{description}</span>
+          <small className="faint">{description}</small>
         </button>
       ))}
     </div>

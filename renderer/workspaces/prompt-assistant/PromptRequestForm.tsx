@@ -56,7 +56,9 @@ export function PromptRequestForm({ draft, busy, onType, onChoose, onSubmit }: P
           <section>
             <header className={styles.heading}>
               <h3>生成目标</h3>
-              <span>选择一个目标，AI 会据此组织{mode === 'video' ? '运动与镜头重点' : '画面重点'}</span>
+              <small className="faint">
+                选择一个目标，AI 会据此组织{mode === 'video' ? '运动与镜头重点' : '画面重点'}
+              </small>
             </header>
             <div className={styles.targets}>
               {listPromptTargets(mode).map((target) => (
@@ -77,7 +79,9 @@ export function PromptRequestForm({ draft, busy, onType, onChoose, onSubmit }: P
       <section>
         <header className={styles.heading}>
           <h3 id={id}>{isQuestion ? '你的问题' : <>补充要求 {optional}</>}</h3>
-          <span>{isQuestion ? '模型会直接回答，不会改写为商拍提示词' : '可直接输入，也可组合常用偏好'}</span>
+          <small className="faint">
+            {isQuestion ? '模型会直接回答，不会改写为商拍提示词' : '可直接输入，也可组合常用偏好'}
+          </small>
         </header>
         <TextArea
           aria-labelledby={id}

@@ -68,7 +68,7 @@ export function RatioAdaptationSection(props: RatioAdaptationProps) {
     <section aria-label="生成前适配比例" className={styles.section}>
       <header>
         <h3>生成前适配比例</h3>
-        <p>只处理发送给模型的派生参考图，原始上传图片始终保留。</p>
+        <p className="quiet">只处理发送给模型的派生参考图，原始上传图片始终保留。</p>
         <Tag tone={mode !== 'none' && isReady ? 'success' : 'neutral'}>{badge}</Tag>
       </header>
       <div role="radiogroup" aria-label="比例适配方式" className={styles.modes}>
@@ -90,7 +90,7 @@ export function RatioAdaptationSection(props: RatioAdaptationProps) {
       </div>
       {isPaid && <OutpaintModels {...props} />}
       <footer>
-        <p>{sentence}</p>
+        <p className="quiet">{sentence}</p>
         {props.hasRatioAdaptation && (
           <Button disabled={isBusy} onClick={props.onRevertRatioAdaptation}>
             撤销适配
@@ -117,7 +117,7 @@ function OutpaintModels(props: RatioAdaptationProps) {
     <div role="group" aria-label="AI 扩图模型与任务状态" className={styles.outpaint}>
       <header>
         <h4>选择扩图模型</h4>
-        <p>只显示支持图片编辑和当前目标比例的模型。</p>
+        <p className="quiet">只显示支持图片编辑和当前目标比例的模型。</p>
         {props.aiRatioModelsLoading && (
           <span role="status" aria-label="正在加载模型">
             <Spinner size={14} />

@@ -37,7 +37,7 @@ export function ResultFailureCard({
         </Button>
       )}
       <IconButton icon={EyeOff} size="small" label="仅从当前结果区隐藏" className={styles.hide} onClick={onDismiss} />
-      <p title={reason}>
+      <p title={reason} className="quiet">
         <strong>生成失败</strong> {reason}{' '}
         {onAdjust && (
           <button type="button" onClick={onAdjust}>

@@ -31,7 +31,7 @@ export function PromptTemplateMenu({ mediaType, compact = false, onUse }: Prompt
           .map(({ id, name, description, prompt }) => (
             <button key={id} type="button" title={description} data-closes-menu onClick={() => onUse(prompt)}>
               <strong>{name}</strong>
-              <span>{description}</span>
+              <span className="faint">{description}</span>
             </button>
           ))}
       </div>
