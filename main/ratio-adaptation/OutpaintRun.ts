@@ -2,6 +2,8 @@ import { join } from 'node:path';
 import { matchesAspectRatio } from '../../shared/aspectRatio.ts';
 import { assertAgreedPrice } from '../../shared/assertAgreedPrice.ts';
 import { detectImageMimeType, MAX_GENERATION_IMAGE_BYTES } from '../../shared/imageFileValidation.ts';
+import { findObstacle } from '../../shared/node/findObstacle.ts';
+import { isPassing } from '../../shared/obstacles.ts';
 import type { ImageMimeType } from '../../shared/records/images.ts';
 import { encodeJpegWithin } from '../images/encodeJpegWithin.ts';
 import { readValidatedImageFile } from '../images/readValidatedImageFile.ts';
@@ -126,7 +128,10 @@ export class OutpaintRun {
     const task = this.#task;
     const { fetchPrice, store } = this.#dependencies;
     const agreedPoints = task.estimatedPoints;
-    const { estimatedPoints, pricingVersion } = await fetchPrice(task.model);
+    const { estimatedPoints, pricingVersion } = await fetchPrice(task.model).catch((error: unknown) => {
+      if (isPassing(findObstacle(error))) throw error;
+      return task; // the cloud names none: what was agreed to stands
+    });
     Object.assign(task, { estimatedPoints, pricingVersion });
     assertAgreedPrice(agreedPoints, estimatedPoints);
     this.controller.signal.throwIfAborted();
