@@ -18,7 +18,7 @@ const terminalStatuses: readonly GenerationQueueStatus[] = ['completed', 'partia
 export const isTerminalStatus = (status: GenerationQueueStatus): boolean => terminalStatuses.includes(status);
 
 /** The key under which a job was ordered. The first versions stored none: then the job's id stands for it. */
-export const orderKeyOf = ({ id, request }: GenerationJob): string => request.idempotencyKey ?? id;
+export const orderKeyOf = ({ id, request }: GenerationJob): string => request?.idempotencyKey ?? id;
 
 /** The job that an entry has ordered. Earlier versions ordered under other keys: such a job is known by its id. */
 export const findItemJob = <Job extends GenerationJob>(

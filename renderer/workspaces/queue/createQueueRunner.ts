@@ -36,8 +36,8 @@ interface QueueWork<Item extends AnyQueueItem, Job extends GenerationJob> {
 }
 
 function hasAllWorks(job: GenerationJob): boolean {
-  const { request } = job;
-  const orderedCount = 'presetIds' in request ? request.presetIds.length * request.outputCount : 1;
+  const { request }: Partial<GenerationJob> = job;
+  const orderedCount = request && 'presetIds' in request ? request.presetIds.length * request.outputCount : 1;
   return countMadeWorks(job) >= orderedCount;
 }
 
