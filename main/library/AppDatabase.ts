@@ -17,7 +17,6 @@ import { createJobResultBin } from './createJobResultBin.ts';
 import { createLocalAccountRecords } from './createLocalAccountRecords.ts';
 import { createMovedFolders } from './createMovedFolders.ts';
 import { createProductNames } from './createProductNames.ts';
-import { createRunAgreements } from './createRunAgreements.ts';
 import { createRunStepChoices } from './createRunStepChoices.ts';
 import { createWorkspaceRecords } from './createWorkspaceRecords.ts';
 import { LibraryFile } from './LibraryFile.ts';
@@ -36,7 +35,6 @@ const createRecords = (store: LibraryStore) => ({
   ...createCanvasAssetPaths(store),
   ...createCanvasVersions(store),
   ...createCanvasWorkflowRecords(store),
-  ...createRunAgreements(store),
   ...createRunStepChoices(store),
   ...createCanvasRepairs(store),
   ...createInterruptedWorkRecovery(store),

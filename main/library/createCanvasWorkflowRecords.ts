@@ -1,4 +1,5 @@
 import type {
+  AgreedPoints,
   CanvasQueueItem,
   CanvasQueueStatus,
   CanvasRunStep,
@@ -65,6 +66,27 @@ export function createCanvasWorkflowRecords(store: LibraryStore) {
       store.run(`DELETE ${ofProject} AND id = ? AND status <> 'running'`, [userId, projectId, itemId]);
       await store.persist();
     },
+
+    /**
+     * What was agreed to on this computer, by item; it never travels. Where nobody was asked the workflow's switch decides,
+     * and an item without any node isn't made here.
+     */
+    listAgreedPoints: (userId: string, projectId: string): Map<string, AgreedPoints> =>
+      new Map(
+        store
+          .rows(`SELECT id, agreed_points_json AS points ${ofProject} AND agreed_points_json IS NOT NULL`, [
+            userId,
+            projectId,
+          ])
+          .map(({ id, points }) => [String(id), JSON.parse(String(points)) as AgreedPoints]),
+      ),
+
+    /** The caller writes the file. */
+    writeAgreedPoints: (itemIds: readonly string[], points: AgreedPoints | undefined): void =>
+      void store.run(
+        'UPDATE canvas_queue_items SET agreed_points_json = ? WHERE id IN (SELECT value FROM json_each(?))',
+        [points ? JSON.stringify(points) : null, JSON.stringify(itemIds)],
+      ),
 
     /** Newest first, with those of items that have left the queue. */
     listCanvasWorkflowRuns: (userId: string, projectId: string, limit = listedRuns): CanvasWorkflowRun[] =>

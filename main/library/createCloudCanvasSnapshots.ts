@@ -14,7 +14,6 @@ import { createCanvasVersions, toVersionRow } from './createCanvasVersions.ts';
 import { createCanvasWorkflowRecords } from './createCanvasWorkflowRecords.ts';
 import { createCloudCanvasExtensions } from './createCloudCanvasExtensions.ts';
 import { createCloudSyncRecords } from './createCloudSyncRecords.ts';
-import { createRunAgreements } from './createRunAgreements.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { upsertRow } from './rowWrites.ts';
 import { shrinkRun } from './shrinkRun.ts';
@@ -50,7 +49,6 @@ export function createCloudCanvasSnapshots(store: LibraryStore) {
   const workflows = createCanvasWorkflowRecords(store);
   const extensions = createCloudCanvasExtensions(store);
   const syncRecords = createCloudSyncRecords(store);
-  const agreements = createRunAgreements(store);
 
   function listSynchronizedVersions(userId: string, projectId: string, ids?: string[]): CanvasProjectVersion[] {
     if (!ids) return versions.listCanvasProjectVersions(userId, projectId);
@@ -115,7 +113,7 @@ export function createCloudCanvasSnapshots(store: LibraryStore) {
     // What somebody has queued, changed or stopped elsewhere since is not made here before it is run here. One that only has
     // another place goes on.
     const isDecidedThere = own?.id === item.id && own.updatedAt !== item.updatedAt && own.sortOrder === item.sortOrder;
-    if (!own || isDecidedThere) agreements.writeAgreedPoints([item.id], {});
+    if (!own || isDecidedThere) workflows.writeAgreedPoints([item.id], {});
   }
 
   const findOwnItem = ({ userId, projectId, id, contentHash }: CanvasQueueItem): CanvasQueueItem | null =>

@@ -19,9 +19,7 @@ import { type Clock, systemClock } from '../../shared/node/systemClock.ts';
 import { storeStop } from '../library/storeStop.ts';
 import type { FileCheck } from '../files/ownFiles.ts';
 import type { CanvasAssetService } from '../canvas/assets/CanvasAssetService.ts';
-import { agreeTo } from './agreeTo.ts';
 import { describeFailure } from './describeFailure.ts';
-import { findTypedNeed } from './findTypedNeed.ts';
 import { OpenOrders } from './OpenOrders.ts';
 import { ProjectLoop } from './ProjectLoop.ts';
 import { findStandingAgreement, QueueIntake } from './QueueIntake.ts';
@@ -244,7 +242,7 @@ export class CanvasWorkflowRunner {
     }
     this.#database.writeAgreedPoints(this.#listWaiting(userId, projectId), itemIds && {});
     const confirmed = this.#database.listCanvasQueue(userId, projectId).filter(({ id }) => itemIds?.includes(id));
-    agreeTo(this.#database, project, confirmed, agreedPoints);
+    this.#records.agreeTo(project, confirmed, agreedPoints);
     await this.#database.updateCanvasWorkflowSettings(userId, projectId, {
       runnerIntent: 'running',
       agreedPoints,
@@ -312,12 +310,10 @@ export class CanvasWorkflowRunner {
 
   /** The app has ended while it was typed: what needs it waits until the user runs it again. */
   async #dropHalfSentence(userId: string, projectId: string): Promise<void> {
-    const awaitsText = findTypedNeed(this.#database, this.#records, userId, projectId);
-    const waiting = this.#records.listWanted(userId, projectId).filter(awaitsText);
-    this.#database.writeAgreedPoints(
-      waiting.map(({ id }) => id),
-      {},
-    );
+    const ready = this.#records.listReady(userId, projectId).map(({ id }) => id);
+    const wanted = this.#records.listWanted(userId, projectId).map(({ id }) => id);
+    const waiting = wanted.filter((id) => !ready.includes(id));
+    this.#database.writeAgreedPoints(waiting, {});
     await this.#database.updateCanvasWorkflowSettings(userId, projectId, { typedNodeId: undefined });
   }
 

@@ -2,7 +2,6 @@ import type { PassingObstacle } from '../../shared/obstacles.ts';
 import type { CanvasQueueItem } from '../../shared/records/workflow.ts';
 import type { Clock } from '../../shared/node/systemClock.ts';
 import { findCloudObstacle } from './findCloudObstacle.ts';
-import { findTypedNeed } from './findTypedNeed.ts';
 import { ItemExecution, type ItemExecutionDependencies } from './ItemExecution.ts';
 
 const itemsAtOnce = 4;
@@ -67,11 +66,8 @@ export class ProjectLoop {
   #listNext(): CanvasQueueItem[] {
     // What holds up all cuts each off once. One that is cut off again is held up by its own order: others go first.
     const findRank = ({ id }: CanvasQueueItem): number => Math.floor((this.#cutOffs.get(id) ?? 0) / 2);
-    const { runner, records } = this.#dependencies;
-    const awaitsText = findTypedNeed(runner.database, records, this.#userId, this.#projectId);
-    return records
-      .listWanted(this.#userId, this.#projectId)
-      .filter((item) => !awaitsText(item))
+    return this.#dependencies.records
+      .listReady(this.#userId, this.#projectId)
       .toSorted((a, b) => findRank(a) - findRank(b))
       .slice(0, itemsAtOnce);
   }

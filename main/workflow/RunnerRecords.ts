@@ -1,12 +1,15 @@
+import { findProductWorkflow } from '../../shared/infiniteCanvas/findProductWorkflow.ts';
 import { nowAfter } from '../../shared/nowAfter.ts';
 import { type PassingObstacle, waitingTexts } from '../../shared/obstacles.ts';
 import type { CanvasProject } from '../../shared/records/canvas.ts';
 import type {
+  AgreedPoints,
   CanvasQueueItem,
   CanvasRunnerProgress,
   CanvasRunnerState,
   CanvasWorkflowRun,
 } from '../../shared/records/workflow.ts';
+import { readWorkflow } from './createRun.ts';
 import { createRunnerState, type KnownRunnerState } from './createRunnerState.ts';
 import type { RunnerLibrary } from './RunnerLibrary.ts';
 
@@ -56,6 +59,28 @@ export class RunnerRecords {
     const isWanted = this.#readWishes(userId, projectId);
     const queue = this.#database.listCanvasQueue(userId, projectId);
     return queue.filter(({ id, status }) => status === 'pending' && isWanted(id));
+  }
+
+  /** Those of them that need nothing which the user is typing: half a sentence is never ordered. */
+  listReady(userId: string, projectId: string): CanvasQueueItem[] {
+    const wanted = this.listWanted(userId, projectId);
+    const typedNodeId = this.findHead(userId, projectId)?.workflowSettings.typedNodeId;
+    if (!typedNodeId) return wanted;
+    const workflow = readWorkflow(this.requireProject(userId, projectId));
+    return wanted.filter((item) => {
+      const steps = item.activeRunId ? this.#database.listCanvasRunSteps(item.activeRunId) : [];
+      const hasBegun = steps.some(({ nodeId, startedAt }) => nodeId === typedNodeId && startedAt);
+      return hasBegun || !findProductWorkflow(workflow, item).nodes.some(({ id }) => id === typedNodeId);
+    });
+  }
+
+  /** Notes what may be made: of each only what it goes through now, however the nodes are connected later. */
+  agreeTo(project: CanvasProject, items: readonly CanvasQueueItem[], points: AgreedPoints = {}): void {
+    for (const item of items) {
+      const { nodes } = findProductWorkflow(readWorkflow(project), item);
+      const own = nodes.flatMap(({ id }) => (Object.hasOwn(points, id) ? [[id, points[id]!] as const] : []));
+      this.#database.writeAgreedPoints([item.id], own.length > 0 ? Object.fromEntries(own) : undefined);
+    }
   }
 
   /** Made is what was agreed to on this computer. Where nobody was asked, the workflow's switch decides. */

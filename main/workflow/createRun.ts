@@ -13,7 +13,6 @@ import type {
   WorkflowSnapshot,
 } from '../../shared/records/workflow.ts';
 import { createRunId } from './createRunId.ts';
-import { nowIso } from './RunnerRecords.ts';
 
 /** The same for all pictures that are run at once: what is worked out for one holds for most of them. */
 export const readWorkflow = deriveOnce(
@@ -29,7 +28,7 @@ export function createRun(item: CanvasQueueItem, project: CanvasProject, agreed?
   const { id: queueItemId, projectId, userId } = item;
   const whole = freezeWorkflow(readWorkflow(project), item);
   const workflowSnapshot = agreed ? keepAgreed(whole, agreed) : whole;
-  const createdAt = nowIso();
+  const createdAt = new Date().toISOString();
   return {
     id: createRunId(item, workflowSnapshot),
     projectId,

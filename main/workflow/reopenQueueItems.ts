@@ -1,5 +1,4 @@
 import type { AgreedPoints, CanvasQueueItem } from '../../shared/records/workflow.ts';
-import { agreeTo } from './agreeTo.ts';
 import { continueRun } from './continueRun.ts';
 import type { RunnerLibrary } from './RunnerLibrary.ts';
 import { nowIso, type RunnerRecords } from './RunnerRecords.ts';
@@ -48,7 +47,7 @@ export async function reopenQueueItems(
   }
   const project = records.requireProject(userId, projectId);
   const writes: Promise<unknown>[] = [recovery];
-  agreeTo(database, project, items, agreedPoints);
+  records.agreeTo(project, items, agreedPoints);
   const reopened = items.map((item, index) => {
     const next = { ...item, status: 'pending' as const, attempt: item.attempt + 1, error: undefined };
     const run = runs[index];
