@@ -79,7 +79,7 @@ function EditingBanner() {
   return (
     <QueueEditBanner
       text="正在编辑一项独立队列参数"
-      onCancel={imageGeneration.cancelEdit}
+      onCancel={imageGeneration.cancelImageQueueEdit}
       onSave={() => imageGeneration.enqueueImageConfiguration('draft')}
     />
   );

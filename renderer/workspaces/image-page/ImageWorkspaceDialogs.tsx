@@ -35,10 +35,10 @@ function Queue() {
       onAddImages={() => void imageGeneration.addImageQueueDrafts()}
       onAddText={imageGeneration.addTextToImageDraft}
       onAddCurrent={() => imageGeneration.enqueueImageConfiguration('draft', true)}
-      onStartDrafts={imageGeneration.startDrafts}
+      onStartDrafts={imageGeneration.startImageDrafts}
       onPromptChange={imageGeneration.changeQueueItemPrompt}
       onEdit={imageGeneration.editImageQueueItem}
-      onRemove={imageGeneration.removeQueueItem}
+      onRemove={imageGeneration.removeImageQueueItem}
       onRetry={imageGeneration.retryQueueItem}
       onRetryUnpaid={imageGeneration.retryUnpaidItems}
       onTyping={imageGeneration.setTypedItem}

@@ -210,6 +210,9 @@ export function createImageQueueActions(
     enqueueImageConfiguration,
     addImageQueueDrafts,
     addTextToImageDraft,
+    startImageDrafts: editing.startDrafts,
     editImageQueueItem,
+    cancelImageQueueEdit: editing.cancelEdit,
+    removeImageQueueItem: editing.removeQueueItem,
   };
 }

@@ -148,6 +148,9 @@ export function createVideoQueueActions(core: PageCore, loadQuote: () => Promise
     cancelVideoConfirm: () => store.set({ videoConfirmMode: null }),
     enqueueVideoConfiguration,
     addVideoQueueDrafts,
+    startVideoDrafts: editing.startDrafts,
     editVideoQueueItem,
+    cancelVideoQueueEdit: editing.cancelEdit,
+    removeVideoQueueItem: editing.removeQueueItem,
   };
 }

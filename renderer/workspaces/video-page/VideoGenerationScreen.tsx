@@ -70,7 +70,7 @@ export function VideoGenerationScreen() {
       onGenerate={videoGeneration.requestVideoGeneration}
       onBatchPrepare={videoGeneration.requestVideoBatch}
       onOpenQueue={() => store.set({ isVideoQueueOpen: true })}
-      onCancelQueueEdit={videoGeneration.cancelEdit}
+      onCancelQueueEdit={videoGeneration.cancelVideoQueueEdit}
       onSaveQueueEdit={() => videoGeneration.enqueueVideoConfiguration('draft')}
       onCancel={() => void videoGeneration.cancelVideoGeneration()}
       onAddToGallery={(result) => void gallery.addVideoResultToGallery(result, resolveJob(result)?.id)}

@@ -31,10 +31,10 @@ function Queue() {
       onClose={() => store.set({ isVideoQueueOpen: false })}
       onAddImages={() => void videoGeneration.addVideoQueueDrafts()}
       onAddCurrent={() => videoGeneration.enqueueVideoConfiguration('draft', true)}
-      onStartDrafts={videoGeneration.startDrafts}
+      onStartDrafts={videoGeneration.startVideoDrafts}
       onPromptChange={videoGeneration.changeQueueItemPrompt}
       onEdit={videoGeneration.editVideoQueueItem}
-      onRemove={videoGeneration.removeQueueItem}
+      onRemove={videoGeneration.removeVideoQueueItem}
       onRetry={videoGeneration.retryQueueItem}
       onRetryUnpaid={videoGeneration.retryUnpaidItems}
       onTyping={videoGeneration.setTypedItem}

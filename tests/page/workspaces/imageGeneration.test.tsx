@@ -325,7 +325,7 @@ test('an order that was cut off stops when its entry goes or becomes another', a
   const { imageGeneration } = page;
   const [removed, edited] = items;
   const listStops = () => bridge.calls.filter(([name]) => name === 'cancelProductJob').map(([, jobId]) => jobId);
-  imageGeneration.removeQueueItem(removed.id);
+  imageGeneration.removeImageQueueItem(removed.id);
   await vi.waitUntil(() => listStops().length === 1);
   imageGeneration.editImageQueueItem(edited.id);
   imageGeneration.enqueueImageConfiguration('draft');
@@ -460,7 +460,7 @@ test('an entry that is being edited does not start with what it was before', asy
   imageGeneration.enqueueImageConfiguration('draft');
   const [edited] = store.get().imageQueue;
   imageGeneration.editImageQueueItem(edited!.id);
-  imageGeneration.startDrafts();
+  imageGeneration.startImageDrafts();
   await vi.waitUntil(() => generations.length === 1);
   expect(statuses(page)).toEqual(['draft', 'running']);
 
@@ -481,9 +481,9 @@ test('editing another entry gives the first one its former place back', async ()
   expect(statuses(page)).toEqual(['running', 'draft', 'draft']);
   imageGeneration.editImageQueueItem(draft!.id);
   expect(statuses(page)).toEqual(['running', 'queued', 'draft']);
-  imageGeneration.cancelEdit();
+  imageGeneration.cancelImageQueueEdit();
   expect(statuses(page)).toEqual(['running', 'queued', 'draft']);
-  imageGeneration.removeQueueItem(queued!.id);
+  imageGeneration.removeImageQueueItem(queued!.id);
   generations[0]!.finish();
 });
 

@@ -91,7 +91,7 @@ test.for(Array.from({ length: last - first + 1 }, (_, index) => first + index))(
           if (!item.snapshot.request.productBrief!.endsWith('。')) finishSentence(item);
           wishes.order(nameOf(item));
         }
-        page.imageGeneration.startDrafts();
+        page.imageGeneration.startImageDrafts();
       },
       type: async () => {
         const item = pick('queued', 'draft');
@@ -111,10 +111,10 @@ test.for(Array.from({ length: last - first + 1 }, (_, index) => first + index))(
         page.imageGeneration.editImageQueueItem(item.id);
         if (!queue().some(({ editedFrom }) => editedFrom)) return; // its stop isn't confirmed yet
         await pause(roll(30));
-        if (roll(2)) return page.imageGeneration.cancelEdit();
+        if (roll(2)) return page.imageGeneration.cancelImageQueueEdit();
         page.imageInputs.setImagePrompt(`${nameOf(item)} 换成蓝色。`);
         const isSaved = page.imageGeneration.enqueueImageConfiguration('draft');
-        if (!isSaved) return page.imageGeneration.cancelEdit(); // it lacks credits
+        if (!isSaved) return page.imageGeneration.cancelImageQueueEdit(); // it lacks credits
         if (['queued', 'failed'].includes(item.status)) wishes.stop(nameOf(item));
         if (item.status === 'queued') wishes.order(nameOf(item));
       },
@@ -128,7 +128,7 @@ test.for(Array.from({ length: last - first + 1 }, (_, index) => first + index))(
         const item = pick('queued', 'draft', 'failed');
         if (!item) return;
         wishes.stop(nameOf(item));
-        page.imageGeneration.removeQueueItem(item.id);
+        page.imageGeneration.removeImageQueueItem(item.id);
       },
       retry: () => {
         const item = pick('failed', 'canceled');
@@ -190,7 +190,7 @@ test.for(Array.from({ length: last - first + 1 }, (_, index) => first + index))(
 
     // In the evening everything is well again, and what has failed is ordered once more.
     studio.meddle((_path, send) => send());
-    page.imageGeneration.cancelEdit();
+    page.imageGeneration.cancelImageQueueEdit();
     await vi.waitUntil(
       async () => {
         acts['release']!();

@@ -152,7 +152,7 @@ test.for([true, false])(
       letPriceThrough();
       await store.until(({ imageQueue }) => imageQueue[0]!.snapshot.estimatedCostCents === 4);
     }
-    imageGeneration.startDrafts();
+    imageGeneration.startImageDrafts();
     await store.until(({ imageQueue }) => imageQueue[0]!.status === 'completed');
     expect(await studio.readCharge()).toBe(4);
     letPriceThrough();
