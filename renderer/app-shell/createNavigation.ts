@@ -57,11 +57,13 @@ export function createNavigation({ store, bridge, notices: { showToast }, questi
     store.set(({ activeCanvasProjects }) => ({ activeCanvasProjects: { ...activeCanvasProjects, [canvas]: id } }));
     if (store.get().preferences.canvas.reopenLastProject) writeOptionalKey(activeProjectStorageKeys[canvas], id);
   }
+  const setActivePersonalCanvasProject = (id: string | null): void => setActiveCanvasProject('personal', id);
+  const setActiveInfiniteCanvasProject = (id: string | null): void => setActiveCanvasProject('infinite', id);
 
   function openPersonalCanvasRepair(repairSource: CanvasRepairSource): void {
     if (isCanvasBusy()) return;
     guardPersonalCanvasLeave(() => {
-      setActiveCanvasProject('personal', null);
+      setActivePersonalCanvasProject(null);
       setGalleryViewMode('personalCanvas');
       store.set({ repairSource, page: 'gallery', imagePreview: null });
     });
@@ -119,7 +121,8 @@ export function createNavigation({ store, bridge, notices: { showToast }, questi
     navigateToPage,
     openRechargePage,
     changeGalleryViewMode,
-    setActiveCanvasProject,
+    setActivePersonalCanvasProject,
+    setActiveInfiniteCanvasProject,
     openPersonalCanvasRepair,
     retouchPreview,
     openTutorialDestination,

@@ -54,7 +54,7 @@ export function GalleryScreen() {
       onOpenHistory={() => navigation.navigateToPage('personal')}
       onOpenPersonalCanvasRepair={navigation.openPersonalCanvasRepair}
       onViewModeChange={navigation.changeGalleryViewMode}
-      onActivePersonalCanvasProjectChange={(id) => navigation.setActiveCanvasProject('personal', id)}
+      onActivePersonalCanvasProjectChange={navigation.setActivePersonalCanvasProject}
       onPersonalCanvasRepairSourceChange={(repairSource) => store.set({ repairSource })}
       onLateRepairOutcome={notices.showToast}
       onCanvasDirtyChange={(canvas, dirty) =>
@@ -63,7 +63,7 @@ export function GalleryScreen() {
         )
       }
       onGalleryItemAdded={gallery.showGalleryItem}
-      onActiveInfiniteCanvasProjectChange={(id) => navigation.setActiveCanvasProject('infinite', id)}
+      onActiveInfiniteCanvasProjectChange={navigation.setActiveInfiniteCanvasProject}
       onInfiniteGenerationActivityChange={(isInfiniteGenerationActive) => store.set({ isInfiniteGenerationActive })}
       onPreviewCanvasImage={(record) =>
         store.set(({ historyJobs }) => ({

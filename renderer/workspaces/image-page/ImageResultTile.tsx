@@ -7,7 +7,7 @@ import { usePage } from '../../page/usePage.ts';
 import { IconButton } from '../../ui/IconButton.tsx';
 import { Picture } from '../../ui/Picture.tsx';
 import { toImagePreview } from '../createPreviewRecords.ts';
-import { findImageResultJob, listVisibleImageWorks } from '../deriveImageWorkspace.ts';
+import { listVisibleImageWorks } from '../deriveImageWorkspace.ts';
 import { presetName } from '../../works/displayNames.ts';
 import { toExportImageEntry } from '../../works/fileNames.ts';
 import { joinSentences } from '../../works/joinSentences.ts';
@@ -30,10 +30,10 @@ export function ImageResultTile({ result, isInGallery, isExporting }: ImageResul
   /** Of an old result only its picture tells the size, too late to move others: it stays in a square this time. */
   const [ratio] = useState(isUnknown ? 1 : width / height);
   const isInexact = warnings.some(isAspectRatioMismatchWarning);
-  const findJob = () => findImageResultJob(store.get(), result);
+  const findJob = () => exports.findImageResultJob(result);
   const preview = (): void => {
     const { results } = listVisibleImageWorks(store.get());
-    const records = results.map((entry) => toImagePreview(entry, findImageResultJob(store.get(), entry)));
+    const records = results.map((entry) => toImagePreview(entry, exports.findImageResultJob(entry)));
     const record = records[results.indexOf(result)] ?? toImagePreview(result, findJob());
     store.set({ imagePreview: { record, records } });
   };

@@ -223,5 +223,6 @@ export function createResultExports({ store, bridge, notices }: PageCore) {
     exportSessionVideos,
     exportHistoryJob,
     autoExport,
+    findImageResultJob: (result: ImageGenerationResult) => findImageResultJob(store.get(), result),
   };
 }

@@ -40,7 +40,7 @@ test('a single draft refuses the sign-out and shows its queue', async () => {
 
 test('the canvases open again what the same user had open, also after a sign-out, and nothing of somebody else', async () => {
   const { page, store } = await open();
-  page.navigation.setActiveCanvasProject('personal', 'of-anna');
+  page.navigation.setActivePersonalCanvasProject('of-anna');
   await page.session.logoutSession();
   await page.session.adoptSession(anna);
   expect(store.get().activeCanvasProjects).toEqual({ personal: 'of-anna', infinite: null });
