@@ -120,6 +120,7 @@ export function createNavigation({ store, bridge, notices: { showToast }, questi
   return {
     navigateToPage,
     openRechargePage,
+    setGalleryViewMode,
     changeGalleryViewMode,
     setActivePersonalCanvasProject,
     setActiveInfiniteCanvasProject,

@@ -160,6 +160,7 @@ export function createNotices({ store, bridge }: PageContext) {
     closeToast,
     closeExportNotice,
     showTaskNotification,
+    notifyGenerationProtection,
     tickContinuousGenerationReminder,
     notifyImageJobOutcome,
     notifyVideoJobOutcome,

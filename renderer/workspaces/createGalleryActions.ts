@@ -211,6 +211,7 @@ export function createGalleryActions(core: PageCore) {
     addImageResultToGallery,
     addVideoResultToGallery,
     addJobResultsToGallery,
+    removeGalleryItemById,
     confirmGalleryRemoval,
     removePreviewedGalleryItem,
     reorderGallery,

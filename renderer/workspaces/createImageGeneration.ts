@@ -42,7 +42,7 @@ export function createImageGeneration(
   core: PageCore,
   imageInputs: ImageInputs,
   ratioAdaptation: RatioAdaptation,
-  { autoExport }: ResultExports,
+  { autoExportImageJob }: ResultExports,
 ) {
   const { store, bridge, notices } = core;
   const { refreshInBackground, loadHistory } = core.status;
@@ -55,7 +55,7 @@ export function createImageGeneration(
     generate: bridge.generateProductShots,
     showWorks,
     showAsLast: (job) => store.set({ activeImageJob: job }),
-    exportWorks: autoExport,
+    exportWorks: autoExportImageJob,
     notifyOutcome: notifyImageJobOutcome,
     describeOutcome: (outcome) =>
       outcome.status === 'completed'

@@ -225,6 +225,7 @@ export function createImageInputs(core: PageCore) {
     selectImageTemplate,
     setImagePrompt,
     loadImageQueueSnapshot,
+    loadJobParameters,
     regenerateFromHistory,
   };
 }

@@ -19,7 +19,7 @@ import type { ResultExports } from './results/createResultExports.ts';
 export type VideoGeneration = ReturnType<typeof createVideoGeneration>;
 
 /** Runs the entries of the video queue one by one, beside the queue of the pictures. */
-export function createVideoGeneration(core: PageCore, { autoExport }: ResultExports) {
+export function createVideoGeneration(core: PageCore, { autoExportVideoJob }: ResultExports) {
   const { store, bridge, notices } = core;
   const { loadHistory } = core.status;
   const { showToast, notifyVideoJobOutcome } = notices;
@@ -42,7 +42,7 @@ export function createVideoGeneration(core: PageCore, { autoExport }: ResultExpo
     generate: bridge.generateProductVideo,
     showWorks: addSessionVideoResults,
     showAsLast: (job) => store.set({ activeVideoJob: job }),
-    exportWorks: autoExport,
+    exportWorks: autoExportVideoJob,
     notifyOutcome: notifyVideoJobOutcome,
     describeOutcome: ({ status, errorMessage: failure }) => {
       if (status === 'completed') return [uiTexts.videoComplete, 'success'];

@@ -91,6 +91,7 @@ export interface ImageWorkspaceFacts extends ImageModelFacts {
   unitCost: number;
   singleCost: number;
   batchCost: number;
+  hasEnoughBalance: boolean;
   promptRequired: boolean;
   inputValidation: CapabilityInputValidation;
   blockReason: ImageGenerationBlockReason | null;
@@ -285,6 +286,7 @@ export function deriveImageWorkspace(state: AppState): ImageWorkspaceFacts {
     unitCost,
     singleCost,
     batchCost,
+    hasEnoughBalance: blockInput.hasEnoughBalance,
     promptRequired,
     inputValidation,
     blockReason: getImageGenerationBlockReason(blockInput),

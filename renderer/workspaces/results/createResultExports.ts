@@ -3,6 +3,7 @@ import type {
   ImageGenerationJob,
   ImageGenerationResult,
   VideoGenerationJob,
+  VideoGenerationResult,
 } from '../../../shared/records/generation.ts';
 import type { ExportResponse, ImageExportEntry } from '../../../shared/records/library.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
@@ -12,7 +13,7 @@ import { uiTexts } from '../../ui/uiTexts.ts';
 import { findImageResultJob, listVisibleImageWorks } from '../deriveImageWorkspace.ts';
 import { signVisibleVideos } from '../deriveVideoWorkspace.ts';
 import { fileNameFromPath, toExportImageEntry } from '../../works/fileNames.ts';
-import { isVideoJob } from '../../works/jobRecords.ts';
+import { findVideoJobWith, isVideoJob } from '../../works/jobRecords.ts';
 
 const doneTime = 1600;
 const cancelWarning = 'Export canceled.';
@@ -188,6 +189,11 @@ export function createResultExports({ store, bridge, notices }: PageCore) {
     );
   }
 
+  function findVideoResultJob(result: VideoGenerationResult): VideoGenerationJob | undefined {
+    const { activeVideoJob, historyJobs } = store.get();
+    return findVideoJobWith(activeVideoJob ? [activeVideoJob, ...historyJobs] : historyJobs, result);
+  }
+
   const exportSessionImages = (): Promise<boolean> =>
     exportImageResults(
       store.get().imageResults.map((result) => toExportImageEntry(result, findImageResultJob(store.get(), result))),
@@ -222,7 +228,9 @@ export function createResultExports({ store, bridge, notices }: PageCore) {
     exportSessionImages,
     exportSessionVideos,
     exportHistoryJob,
-    autoExport,
+    autoExportImageJob: autoExport,
+    autoExportVideoJob: autoExport,
     findImageResultJob: (result: ImageGenerationResult) => findImageResultJob(store.get(), result),
+    findVideoResultJob,
   };
 }
