@@ -131,6 +131,8 @@ export interface AccountData {
   wallet: WalletSummary | null;
   transactions: WalletTransaction[];
   transactionPage: Loadable<WalletTransactionPage | null>;
+  /** What the credits of the wallet's day went to. */
+  dailyUsage: Loadable<WalletTransaction[]>;
   usageAnalytics: Loadable<UsageAnalytics | null>;
   historyJobs: GenerationJob[];
   /** Reading ten years of works takes a while: until then an empty history means nothing. */

@@ -11,6 +11,7 @@ export function createUserState() {
     wallet: null,
     transactions: [],
     transactionPage: notLoaded(null),
+    dailyUsage: notLoaded([]),
     usageAnalytics: notLoaded(null),
     historyJobs: [],
     isHistoryRead: false,

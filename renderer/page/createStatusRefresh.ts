@@ -4,11 +4,12 @@ import type { DomesticImageModelDefinition } from '../../shared/domesticImageMod
 import type { GenerationJob } from '../../shared/records/generation.ts';
 import type { ManagedImageModel, ManagedVideoModel } from '../../shared/records/models.ts';
 import type { PromptGenerationRequest, PromptGenerationResult } from '../../shared/records/prompt.ts';
-import type { UsageAnalytics, WalletTransactionQuery } from '../../shared/records/wallet.ts';
+import type { UsageAnalytics, WalletTransaction, WalletTransactionQuery } from '../../shared/records/wallet.ts';
 import type { AppState } from './AppState.ts';
 import { buildFallbackUsageAnalytics } from './buildFallbackUsageAnalytics.ts';
 import { pageTransactionsLocally } from './pageTransactionsLocally.ts';
 import { takeCatalogue } from './takeCatalogue.ts';
+import { withTodayUsage } from './withTodayUsage.ts';
 import { hasActiveJob, isActiveJob } from '../works/jobRecords.ts';
 import { combineStops } from '../utils/combineStops.ts';
 import type { Notices } from './createNotices.ts';
@@ -34,13 +35,14 @@ const historyPollPeriod = 3000;
 const focusRefreshGap = 500;
 /** Between two questions for what isn't known yet, in milliseconds. */
 const questionPause = 4000;
+const keptAlready = (): void => undefined;
 
 const listJobsInCloud = (jobs: readonly GenerationJob[]): string =>
   jobs.flatMap((job) => (isActiveJob(job) && job.remoteJobId) || []).join();
 
 /** Keeps the page's picture of the account up to date: history, wallet, catalogues and statistics. */
 export function createStatusRefresh({ store, bridge, epochs }: PageContext, { showToast }: Notices) {
-  const readings = { status: 0, historyJobs: 0, wallet: 0, transactions: 0, ledger: 0, analytics: 0 };
+  const readings = { status: 0, historyJobs: 0, wallet: 0, transactions: 0, ledger: 0, day: 0, analytics: 0 };
 
   /** Answers whether what is read now is still wanted: nobody has asked anew since, and the user is the same. */
   function beginReading(kind: keyof typeof readings): () => boolean {
@@ -102,6 +104,27 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
     for (const name of failedCatalogues) loadCatalogue(name).catch(() => undefined);
   }
 
+  async function loadDailyUsageTransactions(date: string | undefined, isCurrent: () => boolean = () => true) {
+    if (!isCurrent()) return undefined;
+    const isLatest = beginReading('day');
+    const keep = (value: WalletTransaction[], error = ''): void => {
+      if (isCurrent() && isLatest()) store.set({ dailyUsage: { value, isLoading: false, error } });
+    };
+    if (!date) {
+      keep([]);
+      return undefined;
+    }
+    store.set(({ dailyUsage }) => ({ dailyUsage: { ...dailyUsage, isLoading: true, error: '' } }));
+    try {
+      const usage = await bridge.listDailyUsageTransactions(date);
+      keep(usage.items);
+      return usage;
+    } catch (error) {
+      keep([], errorMessage(error, '无法加载该日积分流水。'));
+      return undefined;
+    }
+  }
+
   /** The user may have taken another name on another computer. */
   async function refreshName(): Promise<void> {
     const known = await bridge.getSession();
@@ -113,6 +136,7 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
   /** Whoever has asked for it is told what could not be refreshed. */
   async function refreshStatus({ isAsked = true } = {}): Promise<{ failedKeys: string[]; stale: boolean }> {
     const isCurrent = beginReading('status');
+    store.set(({ dailyUsage }) => ({ dailyUsage: { ...dailyUsage, isLoading: false } }));
     const settledCatalogues = new Set<string>();
     refreshName().catch(() => undefined);
 
@@ -129,6 +153,12 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
         promptConfig: bridge.getPromptServiceConfig(),
       },
       {
+        history: keptAlready,
+        wallet: () => {
+          const { wallet, transactions } = store.get();
+          return loadDailyUsageTransactions(wallet ? withTodayUsage(wallet, transactions).usageDate : '', isCurrent);
+        },
+        transactions: keptAlready,
         // The same works as before are the same objects: nothing is compared or drawn anew.
         trashedHistory: (trashed) =>
           store.set(({ trashedJobs }) => ({ trashedJobs: keepReferences(trashedJobs, trashed) })),
@@ -139,6 +169,9 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
             selectedGalleryIds: selectedGalleryIds.filter((id) => ids.has(id)),
           }));
         },
+        managedImageModels: keptAlready,
+        domesticImageModels: keptAlready,
+        managedVideoModels: keptAlready,
         promptConfig: (promptConfig) => store.set({ promptConfig }),
       },
       {
@@ -271,6 +304,7 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
     loadCatalogue,
     loadHistory,
     loadWallet,
+    loadDailyUsageTransactions,
     loadTransactionPage,
     loadUsageAnalytics,
     generatePromptWithSettlement,

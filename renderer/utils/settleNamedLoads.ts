@@ -9,7 +9,7 @@ interface NamedLoadOptions<Name extends string> {
 /** Applies several answers as they come, each by itself: one that fails or comes too late holds up none of the others. */
 export async function settleNamedLoads<Values extends Record<string, unknown>>(
   loads: { [Name in keyof Values]: Promise<Values[Name]> },
-  handlers: { [Name in keyof Values]?: (value: Values[Name]) => unknown },
+  handlers: { [Name in keyof Values]: (value: Values[Name]) => unknown },
   options: NamedLoadOptions<keyof Values & string>,
 ): Promise<{ failedKeys: (keyof Values & string)[]; stale: boolean }> {
   const names = Object.keys(loads) as (keyof Values & string)[];
@@ -17,7 +17,7 @@ export async function settleNamedLoads<Values extends Record<string, unknown>>(
     try {
       const value = await loads[name];
       if (!options.isCurrent()) return 'stale';
-      await handlers[name]?.(value);
+      await handlers[name](value);
       if (!options.isCurrent()) return 'stale';
       options.onSettled(name, 'fulfilled');
       return 'fulfilled';
