@@ -19,22 +19,11 @@ import { createSigner } from './storage/createSigner.ts';
 import { Database } from './storage/Database.ts';
 import { FileStore } from './storage/FileStore.ts';
 
-/** Abilities of the server that can be turned on and off. */
-export interface Switches {
-  /** Whether files may be sent to addresses of their own. */
-  cosEnabled: boolean;
-  libraryEnabled: boolean;
-}
-
-export const initialSwitches: Switches = { cosEnabled: true, libraryEnabled: true };
-
 export interface ServiceOptions {
   dataDir: string;
   secret: string;
   pace: number;
   clock: Clock;
-  /** Whether tests may do what users must not. */
-  isControlled: boolean;
   renderers: Renderers;
   getBaseUrl: () => string;
   report: (error: unknown) => void;
@@ -44,7 +33,7 @@ export interface ServiceOptions {
 export type Services = Awaited<ReturnType<typeof createServices>>;
 
 export async function createServices(options: ServiceOptions) {
-  const { dataDir, secret, pace, clock, isControlled, renderers, getBaseUrl, report } = options;
+  const { dataDir, secret, pace, clock, renderers, getBaseUrl, report } = options;
   await mkdir(dataDir, { recursive: true });
   const database = await Database.open(join(dataDir, 'standin.sqlite'));
   const files = new FileStore(join(dataDir, 'files'));
@@ -69,7 +58,5 @@ export async function createServices(options: ServiceOptions) {
     renderers,
     promptDesk: new PromptDesk(database, credits, clock),
     library: new Library(database, files, new LibraryAssets(database, assets), clock),
-    switches: { ...initialSwitches },
-    isControlled,
   };
 }

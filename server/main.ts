@@ -42,11 +42,10 @@ async function serve(): Promise<void> {
     dataDir,
     port: Number(env.PORT ?? 4317),
     pace: Number(env.STANDIN_PACE ?? 1),
-    control: env.STANDIN_CONTROL,
     adminPassword: env.ADMIN_PASSWORD,
     secret: env.TOKEN_SECRET ?? (await readOrCreateSecret(dataDir)),
     renderers: createProcessRenderers([fileURLToPath(import.meta.url), drawingArgument]),
-    log: ({ method, path, status, milliseconds }) => writeLog(`${method} ${path} ${status} ${milliseconds} ms`),
+    log: ({ method, path }, status, milliseconds) => writeLog(`${method} ${path} ${status} ${milliseconds} ms`),
     report: (error) => {
       console.error(error);
       writeLog(error instanceof Error ? (error.stack ?? error.message) : String(error));

@@ -3,13 +3,9 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { adminRoutes } from './admin/adminRoutes.ts';
-import { type Clock, MovableClock } from './Clock.ts';
-import { createControl } from './control/createControl.ts';
-import { controlRoutes } from './control/controlRoutes.ts';
-import { Faults } from './control/Faults.ts';
-import type { StandInControl } from './control/StandInControl.ts';
-import { createServices } from './createServices.ts';
-import { createRequestListener, type RequestLogEntry } from './http/createRequestListener.ts';
+import type { Clock } from './Clock.ts';
+import { createServices, type Services } from './createServices.ts';
+import { createRequestListener, type ListenerOptions } from './http/createRequestListener.ts';
 import { listRoutes } from './http/routes.ts';
 import { openRoutes, signedInRoutes } from './endpoints.ts';
 import { modelRenderers } from './drawing/modelRenderers.ts';
@@ -27,66 +23,51 @@ export interface ServerOptions {
   /** 1 works at the pace of real models; with 0 work is done before the request for it is answered. */
   pace?: number;
   clock?: Clock;
-  /** Opens the control surface over HTTP to whoever sends this token, 16 characters or more. */
-  control?: string;
   /** Opens the administration pages. */
   adminPassword?: string;
   /** What draws and writes in place of the AI models. */
   renderers?: Renderers;
-  log?: (entry: RequestLogEntry) => void;
+  interfere?: ListenerOptions['interfere'];
+  log?: ListenerOptions['log'];
   report?: (error: unknown) => void;
 }
 
 export interface RunningServer {
   url: string;
-  control: StandInControl;
+  services: Services;
   /** Ends when every answered change is on disk. */
   close: () => Promise<void>;
 }
 
-const mostLogEntries = 5000;
-
 /** The stand-in for the vendor's backend, on this computer only. */
 export async function startServer(options: ServerOptions): Promise<RunningServer> {
   const { dataDir, port = 0, secret = randomBytes(32).toString('hex'), pace = 1 } = options;
-  const { control: controlToken, adminPassword } = options;
+  const { clock = () => new Date(), adminPassword, interfere } = options;
   const { log = () => undefined, report = console.error } = options;
-  if (controlToken !== undefined && controlToken.length < 16) throw new Error('The control token is too short.');
 
   let url = '';
-  const clock = new MovableClock(options.clock ?? (() => new Date()));
-  const isControlled = controlToken !== undefined;
   const services = await createServices({
     dataDir,
     secret,
     pace,
-    clock: clock.now,
-    isControlled,
+    clock,
     renderers: options.renderers ?? modelRenderers,
     report,
     getBaseUrl: () => url,
   });
   const { database, files, sessions, runner } = services;
-  await removeLeftovers(database, files, clock.now);
+  await removeLeftovers(database, files, clock);
 
-  const faults = new Faults();
-  const requests: RequestLogEntry[] = [];
-  const control = createControl({ services, faults, requests, clock });
-  const controls = controlToken ? controlRoutes(control, controlToken, createSigner(secret, 'control')) : {};
   const administration = adminPassword ? adminRoutes(services, adminPassword, createSigner(secret, 'admin')) : {};
   const listener = createRequestListener({
     routes: [
-      ...listRoutes({ ...openRoutes(services), ...controls, ...administration }, false),
+      ...listRoutes({ ...openRoutes(services), ...administration }, false),
       ...listRoutes(signedInRoutes(services), true),
     ],
     authenticate: (token) => sessions.authenticate(token),
     saved: () => database.saved(),
-    takeFault: (method, path, userId) => faults.take(method, path, userId),
-    log: (entry) => {
-      requests.push(entry);
-      if (requests.length > mostLogEntries) requests.shift();
-      log(entry);
-    },
+    interfere,
+    log,
     report,
   });
 
@@ -97,7 +78,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     requestTimeout: 0,
   };
   const server = createServer(patience, (request, response) => {
-    response.setHeader('date', clock.now().toUTCString());
+    response.setHeader('date', clock().toUTCString());
     void listener(request, response);
   });
   server.listen(port, '127.0.0.1');
@@ -111,5 +92,5 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     await runner.close();
     await database.saved();
   };
-  return { url, control, close };
+  return { url, services, close };
 }

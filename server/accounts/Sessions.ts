@@ -63,12 +63,6 @@ export class Sessions {
     });
   }
 
-  /** Ends what is left of a user's sign-ins: all of it, or only the access tokens. */
-  end(userId: string, what: 'access' | 'session'): void {
-    const kinds = what === 'access' ? "and kind = 'access'" : '';
-    this.#database.run(`delete from tokens where user_id = ? ${kinds}`, [userId]);
-  }
-
   #find(token: string, kind: 'access' | 'refresh'): TokenRow | undefined {
     const now = this.#clock().getTime() - (kind === 'access' ? accessGrace : 0);
     return this.#database.row<TokenRow>('select * from tokens where hash = ? and kind = ? and expires_at > ?', [

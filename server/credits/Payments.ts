@@ -81,20 +81,19 @@ export class Payments {
     return rows.map(({ id }) => this.get(userId, id));
   }
 
-  /** False when the order has that status already. Turning paid and adding the credits is one change. */
-  setStatus(id: string, status: string): boolean {
-    return this.#database.transaction(() => {
+  /** Turning paid and adding the credits is one change. */
+  setStatus(id: string, status: string): void {
+    this.#database.transaction(() => {
       const row = this.#find(id);
       const plan = paymentPlans.find((one) => one.id === row?.plan_id);
       if (!row || !plan) throw notFound();
-      if (row.status === status) return false;
+      if (row.status === status) return;
       const paidAt = status === 'paid' ? this.#clock().toISOString() : row.paid_at;
       this.#database.run('update orders set status = ?, paid_at = ? where id = ?', [status, paidAt, id]);
       if (status === 'paid') {
         const { points, name, validityDays } = plan;
         this.#credits.grant(row.user_id, points, { type: 'recharge', source: `order:${id}`, note: name, validityDays });
       }
-      return true;
     });
   }
 

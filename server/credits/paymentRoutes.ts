@@ -1,14 +1,13 @@
 import type { PaymentOrder } from '../../shared/records/wallet.ts';
 import { paymentPlans } from '../catalogue/paymentPlans.ts';
 import { readChoice, readText } from '../http/jsonRecords.ts';
-import { notFound } from '../http/HttpError.ts';
 import type { Routes } from '../http/routes.ts';
 import type { Services } from '../createServices.ts';
 import { createCheckout } from './Payments.ts';
 
 const withCheckout = (order: PaymentOrder) => ({ order, checkout: createCheckout(order) });
 
-export const paymentRoutes = ({ payments, credits, isControlled }: Services): Routes => ({
+export const paymentRoutes = ({ payments }: Services): Routes => ({
   'GET /api/payments/methods': () => ({
     items: [
       { channel: 'wechat', enabled: true, mode: 'sandbox' },
@@ -29,11 +28,4 @@ export const paymentRoutes = ({ payments, credits, isControlled }: Services): Ro
   'GET /api/payments/orders/*': ({ userId, parts: [id = ''] }) => payments.get(userId, id),
   'POST /api/payments/orders/*/checkout': ({ userId, parts: [id = ''] }) => withCheckout(payments.get(userId, id)),
   'POST /api/payments/orders/*/refresh': ({ userId, parts: [id = ''] }) => ({ order: payments.get(userId, id) }),
-  // Whoever may call this has credits for nothing: only for tests.
-  'POST /api/payments/orders/*/mock-confirm': ({ userId, parts: [id = ''] }) => {
-    if (!isControlled) throw notFound();
-    payments.get(userId, id);
-    const duplicate = !payments.setStatus(id, 'paid');
-    return { order: payments.get(userId, id), wallet: credits.getWallet(userId), duplicate };
-  },
 });

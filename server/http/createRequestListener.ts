@@ -2,54 +2,40 @@ import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
-import { setTimeout as pause } from 'node:timers/promises';
-import type { FaultAction } from '../control/Faults.ts';
-import { spoilReply } from '../control/spoilReply.ts';
 import { Call } from './Call.ts';
 import { HttpError, notFound } from './HttpError.ts';
 import { Reply } from './Reply.ts';
 import { matchPath, type Route } from './routes.ts';
-
-export interface RequestLogEntry {
-  method: string;
-  path: string;
-  userId: string;
-  idempotencyKey: string;
-  /** 0 without an answer. */
-  status: number;
-  milliseconds: number;
-}
 
 export interface ListenerOptions {
   routes: Route[];
   authenticate: (accessToken: string) => string | undefined;
   /** Completes when nothing that an answer tells can be lost any more. */
   saved: () => Promise<void>;
-  takeFault: (method: string, path: string, userId: string) => FaultAction;
-  log: (entry: RequestLogEntry) => void;
+  interfere?: Interference;
+  /** The status is 0 without an answer. */
+  log: (call: Call, status: number, milliseconds: number) => void;
   report: (error: unknown) => void;
 }
 
-/** "cut" ends the connection without an answer, "silence" leaves it open. */
-type Outcome = Reply | 'cut' | 'silence';
+/** "cut" ends the connection without an answer. */
+type Outcome = Reply | 'cut';
+
+/** Stands between a request and its answer, which `work` makes: tests let things go wrong there. */
+export type Interference = (call: Call, response: ServerResponse, work: () => Promise<Reply>) => Promise<Outcome>;
 
 /** The road of every request: who may ask, the endpoint, the write to disk, the answer. */
 export function createRequestListener(options: ListenerOptions) {
-  const answer = async (call: Call): Promise<Outcome> => {
+  const answer = async (call: Call, response: ServerResponse): Promise<Outcome> => {
     requireOwnPage(call);
     const route = findRoute(options.routes, call);
     if (route.needsUser) call.userId = authenticate(call, options.authenticate);
-    const fault = options.takeFault(call.method, call.path, call.userId);
-    if (fault.hang) return 'silence';
-    if (fault.drop === 'before') return 'cut';
-    if (fault.status) return Reply.json(fault.body ?? {}, fault.status, fault.headers);
-
-    const result = await route.handle(call);
-    await options.saved();
-    if (fault.delayMs) await pause(fault.delayMs);
-    if (fault.drop === 'after') return 'cut';
-    const reply = result instanceof Reply ? result : Reply.json(result);
-    return spoilReply(reply, fault);
+    const work = async (): Promise<Reply> => {
+      const result = await route.handle(call);
+      await options.saved();
+      return result instanceof Reply ? result : Reply.json(result);
+    };
+    return options.interfere ? options.interfere(call, response, work) : work();
   };
 
   const refuse = (call: Call, error: unknown): Outcome => {
@@ -67,18 +53,13 @@ export function createRequestListener(options: ListenerOptions) {
   return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
     const started = performance.now();
     const call = new Call(request);
-    const outcome = await answer(call).catch((error: unknown) => (response.destroyed ? 'cut' : refuse(call, error)));
-    options.log({
-      method: call.method,
-      path: call.path,
-      userId: call.userId,
-      idempotencyKey: call.header('idempotency-key'),
-      status: outcome instanceof Reply ? outcome.status : 0,
-      milliseconds: Math.round(performance.now() - started),
-    });
+    const outcome = await answer(call, response).catch((error: unknown) =>
+      response.destroyed ? 'cut' : refuse(call, error),
+    );
+    options.log(call, outcome === 'cut' ? 0 : outcome.status, Math.round(performance.now() - started));
     if (outcome === 'cut') response.destroy();
     // Whoever hangs up while the answer is on its way has no use for an error.
-    if (outcome instanceof Reply) await send(call, response, outcome).catch(() => response.destroy());
+    else await send(call, response, outcome).catch(() => response.destroy());
   };
 }
 
@@ -117,8 +98,6 @@ async function send(call: Call, response: ServerResponse, { status, headers, bod
   const type = { 'content-length': length - start, 'cache-control': 'no-store', ...headers, ...range };
   response.writeHead(range ? 206 : status, type);
   if (typeof body === 'string') await pipeline(createReadStream(body, { start }), response);
-  // Only an answer that shall break off announces its length itself.
-  else if (headers['content-length']) response.write(body, () => response.destroy());
   else response.end(body);
 }
 

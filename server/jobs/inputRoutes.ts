@@ -4,8 +4,8 @@ import type { Routes } from '../http/routes.ts';
 import { checkPicture } from '../http/readPicture.ts';
 import { inputRoles } from './readJobRequest.ts';
 
-export const inputRoutes = ({ assets, switches }: Services): Routes => ({
-  'GET /api/storage/status': () => ({ cosEnabled: switches.cosEnabled }),
+export const inputRoutes = ({ assets }: Services): Routes => ({
+  'GET /api/storage/status': () => ({ cosEnabled: true }),
   'POST /api/generation/input-assets/uploads': async (call) => {
     const body = await call.readJson();
     const mimeType = readText(body, 'mimeType');

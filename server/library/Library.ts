@@ -104,16 +104,6 @@ export class Library {
     });
   }
 
-  /** Changes members of the payload, as another device of the user would. */
-  async edit(userId: string, id: string, members: Record<string, unknown>): Promise<void> {
-    const known = this.#find(userId, id);
-    if (!known) throw notFound();
-    const { payload, ...item } = this.#describe(known);
-    const assetIds = item.assets.map((asset) => asset.id);
-    const changed = { ...(payload as object), ...members };
-    await this.put(userId, id, { ...item, payload: changed, assetIds, expectedRevision: known.revision });
-  }
-
   /** Moves the item into the recycle bin of the cloud, or out of it. */
   setTrashed(userId: string, id: string, isTrashed: boolean) {
     return this.#database.transaction(() => {

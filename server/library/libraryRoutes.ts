@@ -15,8 +15,8 @@ export const libraryRoutes = (services: Services): Routes => ({
   ...assetRoutes(services),
 });
 
-const itemRoutes = ({ library, switches }: Services): Routes => ({
-  'GET /api/library/status': () => ({ enabled: switches.libraryEnabled }),
+const itemRoutes = ({ library }: Services): Routes => ({
+  'GET /api/library/status': () => ({ enabled: true }),
   'GET /api/library/sync': ({ userId, query }) => {
     const [cursor, limit] = [Number(query.get('cursor') ?? 0), Number(query.get('limit') ?? 100)];
     if (!Number.isSafeInteger(cursor) || !Number.isSafeInteger(limit) || limit < 1) throw malformed();

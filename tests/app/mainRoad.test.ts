@@ -5,7 +5,6 @@ import type { Page } from 'playwright';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startApp, type RunningApp } from '../doubles/startApp.ts';
-import { request } from '../doubles/startStandIn.ts';
 import { confirmQuit, importPhoto, signIn, signUp } from '../doubles/studioSteps.ts';
 
 let folder: string;
@@ -19,17 +18,9 @@ afterAll(async () => {
   await rm(folder, { recursive: true, force: true });
 });
 
-const controlToken = 'a token for this test';
-const open = (): Promise<RunningApp> =>
-  startApp({ folder, env: { STANDIN_PACE: '0.1', STANDIN_CONTROL: controlToken } });
+const open = (): Promise<RunningApp> => startApp({ folder, env: { STANDIN_PACE: '0.5' } });
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name });
 const results = (page: Page) => page.getByRole('article');
-
-/** Commands the backend that was started with the app. */
-async function control(page: Page, command: object): Promise<void> {
-  const { backendUrl } = await page.evaluate(() => window.lensmora.getPaths());
-  await request(backendUrl, 'POST', '/control/do', command, { 'x-control-token': controlToken });
-}
 
 async function quit({ page, ended }: RunningApp): Promise<void> {
   void page.close({ runBeforeUnload: true }).catch(() => undefined); // what the window's own button does
@@ -52,10 +43,8 @@ test('from a product photo to an exported picture, and back the next day', { tim
   await page.getByRole('option', { name: '2张' }).click();
   await button(page, /^生成（2张）/).click();
   const cost = Number(/(\d+)/.exec(await button(page, /^确认生成/).innerText())?.[1]);
-  await control(page, { job: { next: { hold: true } } });
   await button(page, /^确认生成/).click();
   await page.getByText('正在生成队列第 1 项').waitFor();
-  await control(page, { release: {} });
   await page.getByText('2 张商拍图已生成').waitFor();
   expect(await results(page).count()).toBe(2);
   await page.getByText(`已用 ${cost}积分`).waitFor();

@@ -2,6 +2,9 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type RunningServer, type ServerOptions, startServer } from '../../server/startServer.ts';
+import { createControl, type RequestLogEntry, type StandInControl } from './createControl.ts';
+import { Faults } from './Faults.ts';
+import { MovableClock } from './MovableClock.ts';
 import { plainRenderers } from './plainRenderers.ts';
 
 export interface StandInAnswer {
@@ -23,6 +26,7 @@ export interface StandInUser {
 
 export interface StandIn extends RunningServer {
   dataDir: string;
+  control: StandInControl;
   signUp: (name: string) => Promise<StandInUser>;
   signIn: (name: string) => Promise<StandInUser>;
   stop: () => Promise<void>;
@@ -31,7 +35,21 @@ export interface StandIn extends RunningServer {
 /** The stand-in backend in a folder of its own, which goes with it. Work ends at once, in plain small pictures. */
 export async function startStandIn(options: Partial<ServerOptions> = {}): Promise<StandIn> {
   const dataDir = options.dataDir ?? (await mkdtemp(join(tmpdir(), 'tovira-standin-')));
-  const server = await startServer({ pace: 0, renderers: plainRenderers, ...options, dataDir });
+  const clock = new MovableClock(options.clock ?? (() => new Date()));
+  const faults = new Faults();
+  const requests: RequestLogEntry[] = [];
+  const server = await startServer({
+    pace: 0,
+    renderers: plainRenderers,
+    ...options,
+    dataDir,
+    clock: clock.now,
+    interfere: faults.interfere,
+    log: (call, status) => {
+      const { method, path, userId } = call;
+      requests.push({ method, path, userId, idempotencyKey: call.header('idempotency-key'), status });
+    },
+  });
   const enter = async (action: string, username: string): Promise<StandInUser> => {
     const { body } = await request(server.url, 'POST', `/api/auth/${action}`, { username, password: 'secret-1' });
     const { token, refreshToken, session } = body;
@@ -42,6 +60,7 @@ export async function startStandIn(options: Partial<ServerOptions> = {}): Promis
   return {
     ...server,
     dataDir,
+    control: createControl({ services: server.services, faults, requests, clock }),
     signUp: (name) => enter('register', name),
     signIn: (name) => enter('login', name),
     stop: async () => {

@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type StandIn, type StandInAnswer, type StandInUser, startStandIn } from '../../doubles/startStandIn.ts';
 
 let standIn: StandIn;
-beforeAll(async () => void (standIn = await startStandIn({ control: 'a token for these tests' })));
+beforeAll(async () => void (standIn = await startStandIn()));
 afterAll(() => standIn.stop());
 
 const photo = await sharp({ create: { width: 36, height: 64, channels: 3, background: 'teal' } })
@@ -103,9 +103,8 @@ test('an order keeps its key and its credits come once', async () => {
   standIn.control.rule({ match: { path: '/api/payments/orders' }, action: { drop: 'after' } });
   await expect(order()).rejects.toThrow();
   const { id } = (await order()).body.order;
-  for (const action of ['refresh', 'mock-confirm', 'refresh']) {
-    await user.send('POST', `/api/payments/orders/${id}/${action}`, {});
-  }
+  for (const action of ['refresh', 'checkout']) await user.send('POST', `/api/payments/orders/${id}/${action}`, {});
+  standIn.control.order({ id, status: 'paid' });
   const { items } = (await user.send('GET', '/api/payments/orders?limit=50')).body;
   expect(items).toMatchObject([{ id, status: 'paid', points: 360 }]);
   expect(await getWallet(user)).toMatchObject({ balancePoints: 2360, monthlyPoints: 360, totalRechargedPoints: 360 });

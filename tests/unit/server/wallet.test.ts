@@ -6,7 +6,7 @@ let standIn: StandIn;
 beforeAll(async () => {
   const started = Date.now();
   const clock = (): Date => new Date(Date.parse('2026-12-22T15:50:00.000Z') + Date.now() - started);
-  standIn = await startStandIn({ clock, control: 'a token for these tests' });
+  standIn = await startStandIn({ clock });
 });
 afterAll(() => standIn.stop());
 

@@ -5,7 +5,7 @@ import { RememberedAccountsFile } from '../../../../main/cloud/session/Remembere
 import type { StoredBackendSession } from '../../../../main/cloud/session/StoredBackendSession.ts';
 import { BackendClient } from '../../../../main/cloud/BackendClient.ts';
 import { getErrorMessage } from '../../../../shared/node/getErrorMessage.ts';
-import type { FaultAction } from '../../../../server/control/Faults.ts';
+import type { FaultAction } from '../../../doubles/Faults.ts';
 import { createGate } from '../../../doubles/createGate.ts';
 import { createLine } from '../../../doubles/createLine.ts';
 import { type StandIn, startStandIn } from '../../../doubles/startStandIn.ts';

@@ -7,7 +7,7 @@ import { ManagedSessionPausedError } from '../../../../main/cloud/managedRequest
 import { BackendClient } from '../../../../main/cloud/BackendClient.ts';
 import type { HttpFetch } from '../../../../main/cloud/fetchPatiently.ts';
 import { createFileCheck } from '../../../../main/files/ownFiles.ts';
-import type { FaultAction, FaultRule } from '../../../../server/control/Faults.ts';
+import type { FaultAction, FaultRule } from '../../../doubles/Faults.ts';
 import { findObstacle } from '../../../../shared/node/findObstacle.ts';
 import { type StandIn, startStandIn } from '../../../doubles/startStandIn.ts';
 

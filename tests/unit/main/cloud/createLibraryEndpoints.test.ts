@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { MemoryBackendSessionStore } from '../../../../main/cloud/session/MemoryBackendSessionStore.ts';
 import { BackendClient } from '../../../../main/cloud/BackendClient.ts';
-import type { FaultAction } from '../../../../server/control/Faults.ts';
+import type { FaultAction } from '../../../doubles/Faults.ts';
 import { createLine } from '../../../doubles/createLine.ts';
 import { type StandIn, startStandIn } from '../../../doubles/startStandIn.ts';
 

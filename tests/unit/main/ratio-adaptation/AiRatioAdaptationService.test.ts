@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { MAX_GENERATION_IMAGE_BYTES } from '../../../../shared/imageFileValidation.ts';
-import type { FaultAction } from '../../../../server/control/Faults.ts';
+import type { FaultAction } from '../../../doubles/Faults.ts';
 import type { AiRatioAdaptationTask } from '../../../../shared/records/images.ts';
 import { dieAt } from '../../../doubles/dieAt.ts';
 import { openStudio, type Studio } from '../../../doubles/openStudio.ts';
