@@ -1,19 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { EventEmitter, once, setMaxListeners } from 'node:events';
+import { setMaxListeners } from 'node:events';
 import { setTimeout as pause } from 'node:timers/promises';
 import { Refusal } from '../render/Refusal.ts';
 import type { FileStore } from '../storage/FileStore.ts';
-import type { Job, Jobs, JobStatus } from './Jobs.ts';
-
-/** What a test wants of one job. */
-export interface JobScript {
-  /** Stay "running" until released. */
-  hold?: boolean;
-  /** How many files succeed. */
-  make?: number;
-  errorMessage?: string;
-  status?: JobStatus;
-}
+import type { Job, Jobs } from './Jobs.ts';
 
 export interface DrawnFile {
   bytes: Buffer;
@@ -41,10 +31,8 @@ const missingFiles = {
 /** Works through the jobs, two at a time, and takes up again what an earlier run has left unfinished. */
 export class JobRunner {
   readonly #options: JobRunnerOptions;
-  #scripts: JobScript[] = [];
-  readonly #underWay = new Map<string, { ended: Promise<void>; isHeld: boolean; abandoned: AbortController }>();
+  readonly #underWay = new Map<string, { ended: Promise<void>; abandoned: AbortController }>();
   readonly #stop = new AbortController();
-  readonly #events = new EventEmitter();
   #freeSlots = parallelJobs;
   readonly #waiting: (() => void)[] = [];
 
@@ -61,16 +49,14 @@ export class JobRunner {
   start(job: Job): void {
     const isOpen = job.status === 'queued' || job.status === 'running';
     if (!isOpen || this.#underWay.has(job.id)) return;
-    const script = this.#scripts.shift() ?? {};
-    const released = script.hold ? once(this.#events, 'release') : undefined;
     const abandoned = new AbortController();
     const signal = AbortSignal.any([this.#stop.signal, abandoned.signal]);
-    const ended = this.#work(job, script, released, signal)
+    const ended = this.#work(job, signal)
       .catch((error: unknown) => {
         if (!signal.aborted) this.#options.report(error);
       })
       .finally(() => this.#underWay.delete(job.id));
-    this.#underWay.set(job.id, { ended, isHeld: script.hold === true, abandoned });
+    this.#underWay.set(job.id, { ended, abandoned });
   }
 
   /** Nothing more is drawn for the job, and others take its place at once. */
@@ -80,66 +66,39 @@ export class JobRunner {
     return job;
   }
 
-  /** Without a pace nobody wants to see work under way: answers wait for its end, unless it is held. */
+  /** Without a pace nobody wants to see work under way: answers wait for its end. */
   async settle(jobId: string): Promise<void> {
-    const work = this.#underWay.get(jobId);
-    if (this.#options.pace === 0 && work && !work.isHeld) await work.ended;
-  }
-
-  /** The script of the next job that begins. */
-  scriptNext(script: JobScript): void {
-    this.#scripts.push(script);
-  }
-
-  clearScripts(): void {
-    this.#scripts = [];
-  }
-
-  /** Also what is scripted to be held: its order may still be on its way. */
-  release(): void {
-    this.#scripts = this.#scripts.map((script) => ({ ...script, hold: false }));
-    for (const work of this.#underWay.values()) work.isHeld = false;
-    this.#events.emit('release');
+    if (this.#options.pace === 0) await this.#underWay.get(jobId)?.ended;
   }
 
   async close(): Promise<void> {
     this.#stop.abort();
-    this.release();
     for (const proceed of this.#waiting.splice(0)) proceed();
     await Promise.all([...this.#underWay.values()].map(({ ended }) => ended));
   }
 
-  async #work(job: Job, script: JobScript, released: Promise<unknown> | undefined, signal: AbortSignal): Promise<void> {
+  async #work(job: Job, signal: AbortSignal): Promise<void> {
     const { jobs } = this.#options;
     await this.#wait(queuedTime);
-    if (released) {
-      jobs.begin(job.id, script.errorMessage ?? null);
-      await released;
-    }
     await this.#takeSlot();
     let refusal: string | undefined;
     try {
-      jobs.begin(job.id, null);
-      refusal = await this.#makeFiles(job, script.make ?? job.order.fileCount, signal);
+      jobs.begin(job.id);
+      refusal = await this.#makeFiles(job, signal);
     } finally {
       this.#freeSlots += 1;
       this.#waiting.shift()?.();
     }
     const madeCount = jobs.require(job.id).artifacts.length;
-    const isComplete = madeCount === job.order.fileCount;
-    const message = isComplete && script.hold ? null : script.errorMessage;
-    jobs.finish(
-      job.id,
-      script.status ?? (isComplete ? 'completed' : madeCount > 0 ? 'partial' : 'failed'),
-      message ?? (isComplete ? null : (refusal ?? missingFiles[job.media])),
-    );
+    if (madeCount === job.order.fileCount) jobs.finish(job.id, 'completed');
+    else jobs.finish(job.id, madeCount > 0 ? 'partial' : 'failed', refusal ?? missingFiles[job.media]);
   }
 
   /** Answers why files are missing, where the models have told it. */
-  async #makeFiles(job: Job, count: number, signal: AbortSignal): Promise<string | undefined> {
+  async #makeFiles(job: Job, signal: AbortSignal): Promise<string | undefined> {
     let refusal: string | undefined;
     const finished = new Set(job.artifacts.map(({ position }) => position));
-    for (let position = 0; position < count; position += 1) {
+    for (let position = 0; position < job.order.fileCount; position += 1) {
       if (finished.has(position)) continue;
       if (this.#options.jobs.require(job.id).status !== 'running') break;
       await this.#makeFile(job, position, signal).catch((error: unknown) => {

@@ -126,12 +126,8 @@ export class Jobs {
       .filter(({ artifact }) => artifact.sizeBytes === sizeBytes);
   }
 
-  /** `message` tells the user why it takes longer. */
-  begin(id: string, message: string | null): void {
-    this.#database.run("update jobs set status = 'running', error_message = ? where id = ? and status = 'queued'", [
-      message,
-      id,
-    ]);
+  begin(id: string): void {
+    this.#database.run("update jobs set status = 'running' where id = ? and status = 'queued'", [id]);
   }
 
   /** False when the job has ended meanwhile; nobody pays for the file then. */

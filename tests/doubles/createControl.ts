@@ -2,9 +2,9 @@ import { cloudImageModels } from '../../server/catalogue/cloudImageModels.ts';
 import { managedImageModels } from '../../server/catalogue/managedImageModels.ts';
 import { videoModels } from '../../server/catalogue/videoModels.ts';
 import type { Services } from '../../server/createServices.ts';
-import type { JobScript } from '../../server/jobs/JobRunner.ts';
 import type { Faults, FaultRule } from './Faults.ts';
 import type { MovableClock } from './MovableClock.ts';
+import { type JobScript, scriptJobs } from './scriptJobs.ts';
 
 export interface RequestLogEntry {
   method: string;
@@ -26,7 +26,8 @@ export type StandInControl = ReturnType<typeof createControl>;
 
 /** What tests may do to the stand-in. Users are named by their user ID, account ID or name. */
 export function createControl({ services, faults, requests, clock }: ControlledParts) {
-  const { accounts, catalogue, database, payments, runner } = services;
+  const { accounts, catalogue, database, payments } = services;
+  const scripts = scriptJobs(services);
   const closedModels = new Set<string>();
   let priceFactor = 1;
 
@@ -67,9 +68,9 @@ export function createControl({ services, faults, requests, clock }: ControlledP
       ]);
     },
     /** Says how the next job turns out. Several scripts serve several jobs, in their order. */
-    job: ({ next }: { next: JobScript }): void => runner.scriptNext(next),
+    job: ({ next }: { next: JobScript }): void => scripts.scriptNext(next),
     /** Lets every held job go on. */
-    release: (): void => runner.release(),
+    release: (): void => scripts.release(),
     /** Sets the status of a payment order; "paid" adds its credits. */
     order: ({ id, status }: { id: string; status: string }): void => payments.setStatus(id, status),
     /** Turns models on or off by their IDs; `prices` is a multiple of the usual ones. */
@@ -86,7 +87,7 @@ export function createControl({ services, faults, requests, clock }: ControlledP
     /** Clears rules, scripts, switches, log and the moved time. */
     reset: (): void => {
       faults.clear();
-      runner.clearScripts();
+      scripts.clear();
       closedModels.clear();
       priceFactor = 1;
       changeOffer();
