@@ -80,6 +80,7 @@ test('reports of jobs that this page did not start leave the running entry alone
 
   await page.imageGeneration.cancelImageGeneration();
   expect(bridge.calls).toContainEqual(['cancelProductJob', 'own']);
+  expect(page.store.get().templateProgress).toEqual({}); // its template looks no longer at work
   generations[0]!.finish({ id: 'own', status: 'failed', results: [] });
   await vi.waitUntil(() => !page.store.get().isGeneratingImages);
   expect(statuses(page)).toEqual(['canceled']);
