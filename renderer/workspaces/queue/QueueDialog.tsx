@@ -12,6 +12,7 @@ import {
   isEdited,
   isTerminalStatus,
   isUnpaid,
+  isWaiting,
   queueStatusLabel,
   readItemPrice,
   shownStatus,
@@ -84,8 +85,8 @@ export function QueueDialog<Item extends AnyQueueItem>({
   ...texts
 }: QueueDialogProps<Item>) {
   const listRef = useRef<HTMLDivElement>(null);
-  /** What has ended is above: the first entry that is still open comes into view, and later the first that was added. */
-  const firstNew = useRef(items.findIndex(({ status }) => !isTerminalStatus(status)));
+  /** What has ended is above: the first entry that is still to be made comes into view, and later the first that was added. */
+  const firstNew = useRef(items.findIndex(isWaiting));
   useLayoutEffect(() => {
     listRef.current?.children[firstNew.current]?.scrollIntoView();
     firstNew.current = items.length;
