@@ -18,9 +18,10 @@ export async function trimSurroundings(picture: Buffer): Promise<Buffer> {
     readRaster(fromRaster(grey).resize(across, down, { fit: 'fill' }));
   const beside = findMargin(await sample(width, sampleCount), 1, width);
   const above = beside ? 0 : findMargin(await sample(sampleCount, height), sampleCount, 1);
-  if (!beside && !above) return picture;
   const [left, top] = [beside || rim, above || rim];
   const photo = { left, top, width: width - 2 * left, height: height - 2 * top };
+  const isTiny = Math.min(photo.width, photo.height) < rim;
+  if ((!beside && !above) || isTiny) return picture;
   return upright.extract(photo).png({ compressionLevel: 1 }).toBuffer();
 }
 

@@ -13,3 +13,11 @@ test('leaves the photo of one that was widened with a blurred copy of itself', a
   expect(width).toBeLessThanOrEqual(600);
   expect(height).toBeGreaterThan(770);
 });
+
+test.each([5, 24])('leaves a picture %i pixels wide whole', async (width) => {
+  const tiny = await sharp(await drawPackshot())
+    .resize(width)
+    .png()
+    .toBuffer();
+  expect(await trimSurroundings(tiny)).toBe(tiny);
+});
