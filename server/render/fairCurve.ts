@@ -25,19 +25,13 @@ const stiffness = 3;
 /** The values that are near the given ones and have the least curvature: one pass down and one up a band of five. */
 function bend(values: number[], weights: number[]): number[] {
   const count = values.length;
-  const [main, next, after] = [0, 1, 2].map(() => new Float64Array(count + 2)) as [
-    Float64Array,
-    Float64Array,
-    Float64Array,
-  ];
+  const createBand = () => new Float64Array(count + 2);
+  const [main, next, after] = [createBand(), createBand(), createBand()];
   for (let at = 0; at < count; at++) main[at] = weights[at]!;
   for (let at = 1; at < count - 1; at++) {
-    for (const [step, share] of [
-      [-1, 1],
-      [0, 4],
-      [1, 1],
-    ] as const)
-      main[at + step]! += stiffness * share;
+    main[at - 1]! += stiffness;
+    main[at]! += 4 * stiffness;
+    main[at + 1]! += stiffness;
     next[at - 1]! -= 2 * stiffness;
     next[at]! -= 2 * stiffness;
     after[at - 1]! += stiffness;

@@ -12,28 +12,17 @@ export function traceOutlines(mask: Mask, width: number): Point[][] {
     [-1, 0],
     [0, -1],
   ];
+  // the pixels that meet in a corner; each lies at the right of the step of its number
+  const around: Point[] = [
+    [0, 0],
+    [-1, 0],
+    [-1, -1],
+    [0, -1],
+  ];
   // whether a corner can be left in a direction: the pixel at its right belongs to the mask, that at its left doesn't
   const isWay = (x: number, y: number, way: number): boolean => {
-    const pixels: [right: Point, left: Point][] = [
-      [
-        [x, y],
-        [x, y - 1],
-      ],
-      [
-        [x - 1, y],
-        [x, y],
-      ],
-      [
-        [x - 1, y - 1],
-        [x - 1, y],
-      ],
-      [
-        [x, y - 1],
-        [x - 1, y - 1],
-      ],
-    ];
-    const [right, left] = pixels[way]!;
-    return isIn(...right) && !isIn(...left);
+    const [right, left] = [around[way]!, around[(way + 3) % 4]!];
+    return isIn(x + right[0], y + right[1]) && !isIn(x + left[0], y + left[1]);
   };
   const seen = new Set<number>();
   const outlines: Point[][] = [];
