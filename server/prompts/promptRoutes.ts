@@ -88,7 +88,6 @@ const readTargets = (request: JsonRecord): PromptTarget[] =>
   readRecords(request, 'targets', mostTargets).map((target) => ({
     nodeId: readText(target, 'nodeId'),
     title: readOptionalText(target, 'title'),
-    presetId: readOptionalText(target, 'presetId'),
     currentPrompt: readOptionalText(target, 'currentPrompt'),
     requirements: readOptionalText(target, 'requirements'),
   }));

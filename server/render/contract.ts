@@ -1,5 +1,3 @@
-import type { ImageGenerationCapability } from '../../shared/domesticImageModels.ts';
-
 /** What the stand-in's models are asked to make. The server checks requests and keeps results; these only draw. */
 export interface Renderers {
   /** `renderImage` of `renderImage.ts` */
@@ -12,8 +10,6 @@ export interface Renderers {
 }
 
 export interface ImageRequest {
-  modelId: string;
-  capability: ImageGenerationCapability;
   prompt: string;
   presetId?: string;
   /** "w:h" with whole numbers; the picture has exactly this ratio. */
@@ -65,7 +61,6 @@ export interface PromptRequest {
 export interface PromptTarget {
   nodeId: string;
   title?: string;
-  presetId?: string;
   currentPrompt?: string;
   requirements?: string;
 }

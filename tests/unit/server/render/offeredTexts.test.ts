@@ -47,8 +47,6 @@ const draw = (order: {
   mask?: Buffer;
 }) =>
   renderImage({
-    modelId: 'gpt-image-2',
-    capability: 'image_to_image_single',
     aspectRatio: '3:4',
     area: 96 ** 2,
     format: 'png',

@@ -11,8 +11,6 @@ const plainWall = await sharp({ create: { width: 300, height: 300, channels: 3, 
   .png()
   .toBuffer();
 const request: ImageRequest = {
-  modelId: 'gpt-image-2',
-  capability: 'image_to_image_single',
   prompt: '',
   aspectRatio: '1:1',
   area: 96 ** 2,
