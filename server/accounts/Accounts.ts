@@ -16,10 +16,7 @@ export interface SignedIn extends SessionTokens {
 
 interface AccountRow {
   id: string;
-  account_id: string;
-  username: string;
   password: string;
-  created_at: string;
 }
 
 const welcomePoints = 2000;
@@ -88,14 +85,19 @@ export class Accounts {
   }
 
   getProfile(userId: string): SessionSummary {
-    const row = this.#database.row<AccountRow>('select * from users where id = ?', [userId]);
-    if (!row) throw new HttpError(401, '登录已过期，请重新登录。');
-    return { userId: row.id, accountId: row.account_id, username: row.username, createdAt: row.created_at };
+    const profile = this.#database.row<SessionSummary>(
+      'select id as userId, account_id as accountId, username, created_at as createdAt from users where id = ?',
+      [userId],
+    );
+    if (!profile) throw new HttpError(401, '登录已过期，请重新登录。');
+    return profile;
   }
 
   find(name: string): AccountRow | undefined {
     const key = name.trim().replace(/\s+/g, ' ').toLowerCase();
-    return this.#database.row<AccountRow>('select * from users where account_id = ?1 or username = ?1', [key]);
+    return this.#database.row<AccountRow>('select id, password from users where account_id = ?1 or username = ?1', [
+      key,
+    ]);
   }
 
   /** No name may be another account's ID, or its owner could not sign in any more. */

@@ -39,13 +39,6 @@ interface JobRow {
   error_message: string | null;
 }
 
-interface ArtifactRow {
-  id: string;
-  position: number;
-  mime_type: string;
-  size_bytes: number;
-}
-
 const notes: Record<Media, string> = { image: '图片生成', video: '视频生成' };
 
 /** The records of paid work. A job's credits are held from its creation to its end, and charged by finished files. */
@@ -166,9 +159,11 @@ export class Jobs {
   }
 
   #read(row: JobRow): Job {
-    const artifacts = this.#database.rows<ArtifactRow>('select * from artifacts where job_id = ? order by position', [
-      row.id,
-    ]);
+    const artifacts = this.#database.rows<Artifact>(
+      `select id, position, mime_type as mimeType, size_bytes as sizeBytes
+       from artifacts where job_id = ? order by position`,
+      [row.id],
+    );
     return {
       id: row.id,
       userId: row.user_id,
@@ -177,12 +172,7 @@ export class Jobs {
       order: JSON.parse(row.request) as Order,
       inputIds: JSON.parse(row.inputs) as string[],
       errorMessage: row.error_message,
-      artifacts: artifacts.map(({ id, position, mime_type, size_bytes }) => ({
-        id,
-        position,
-        mimeType: mime_type,
-        sizeBytes: size_bytes,
-      })),
+      artifacts,
     };
   }
 }
