@@ -68,6 +68,7 @@ export function createLayerCommands(
       id: createPersonalCanvasId(layer.kind === 'raster' ? 'repair' : layer.kind),
       createdAt: Date.now(),
       name: `${layer.name} 副本`,
+      visible: true,
       locked: false,
     };
     if (layer.kind !== 'raster') return { ...layer, ...own };
