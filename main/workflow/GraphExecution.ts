@@ -1,6 +1,6 @@
 import { parse } from 'node:path';
 import { findObstacle } from '../../shared/node/findObstacle.ts';
-import { isLasting, isPassing } from '../../shared/obstacles.ts';
+import { isLasting, isPassing, ObstacleError } from '../../shared/obstacles.ts';
 import { clamp } from '../../shared/clamp.ts';
 import { isModelNodeKind } from '../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import { listRunDependencies, type RunDependency } from '../../shared/infiniteCanvas/listRunDependencies.ts';
@@ -93,6 +93,7 @@ export class GraphExecution {
       const passing = isPassing(met) ? met : undefined;
       if (standing || isOpen || (passing && isPatient())) throw new ObstacleMet(standing ?? passing ?? 'cloud');
       if (isLasting(met)) throw error;
+      if (isBlockingInWords(error)) throw new ObstacleError('credits', error.message);
       await this.#saveFailedStep(node, `${node.title}：${describeFailure(error)}`);
     }
   }
@@ -129,6 +130,12 @@ export class GraphExecution {
 
 const isCompletedStep = ({ status }: CanvasRunStep): boolean => status === 'completed';
 const isFailedStep = ({ status }: CanvasRunStep): boolean => ['failed', 'blocked', 'canceled'].includes(status);
+
+/** A failure that names nothing as being in the way, not even that nothing was, has only its words to tell it. */
+const isBlockingInWords = (error: unknown): error is Error =>
+  error instanceof Error &&
+  !['obstacle', 'status', 'code'].some((name) => name in error) &&
+  /登录|积分|余额|认证|unauthorized|insufficient|401/i.test(error.message);
 
 function toParallelNodes(value: unknown = mostParallelNodes): number {
   const count = Math.floor(Number(value));

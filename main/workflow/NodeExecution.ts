@@ -10,7 +10,7 @@ import { estimateOrderCost } from '../../shared/infiniteCanvas/estimateOrderCost
 import { resolveInfiniteVideoExecutionSettings } from '../../shared/infiniteCanvas/infiniteVideoSettings.ts';
 import { applyOrderedModel } from '../../shared/infiniteCanvas/orderedModel.ts';
 import { orderDefaults } from '../../shared/infiniteCanvas/workflowNodeFields.ts';
-import type { Obstacle } from '../../shared/obstacles.ts';
+import { type Obstacle, ObstacleError } from '../../shared/obstacles.ts';
 import type { CanvasProject } from '../../shared/records/canvas.ts';
 import type { GenerationJob, ProductShotRequest, VideoGenerationRequest } from '../../shared/records/generation.ts';
 import type { ImageQuality, ManagedImageModel } from '../../shared/records/models.ts';
@@ -119,7 +119,7 @@ export class NodeExecution {
     this.step = { ...this.step, remoteJobId: this.step.remoteJobId ?? job.remoteJobId ?? job.id, chargedPoints };
     if (job.results.length === 0) {
       this.#context.assertCanContinue();
-      throw new Error(`生成服务没有返回结果。${describeJobErrors(job)}`);
+      throw new ObstacleError(undefined, `生成服务没有返回结果。${describeJobErrors(job)}`);
     }
     return job.results.map((result) => ('videoPath' in result ? result.videoPath : result.imagePath));
   }

@@ -573,7 +573,7 @@ test('a workflow without a picture to make does not start', async () => {
   await expect(runner.start(userId, 'gone')).rejects.toThrow('找不到无限画布项目。');
 });
 
-test('a library that holds nothing but the records of workflows is enough', async () => {
+test('a library that holds nothing but the records of workflows is enough, and a failure without more than words', async () => {
   const { userId, projectId, read, waitFor } = await openWorkflow();
   const { database, client, canvasAssets, gates } = studio;
   const ofProjects = ['getCanvasProject', 'listCanvasProjects', 'updateCanvasWorkflowSettings'] as const;
@@ -594,12 +594,13 @@ test('a library that holds nothing but the records of workflows is enough', asyn
     'hasUnsettledJobForIdempotencyKeys',
   ] as const;
   const methods = [...ofProjects, ...ofQueues, ...ofRuns].map((name) => [name, database[name].bind(database)] as const);
+  let refusal: Error | undefined;
   const runner = new CanvasWorkflowRunner({
     database: Object.fromEntries(methods) as unknown as AppDatabase,
     canvasAssetService: canvasAssets,
     getManagedImageModels: () => client.listManagedImageModels(),
     generateProductShots: (request, id, onRemoteJobId) =>
-      gates.executeProductShotRequest(request, id, undefined, onRemoteJobId),
+      refusal ? Promise.reject(refusal) : gates.executeProductShotRequest(request, id, undefined, onRemoteJobId),
     generateVideo: () => Promise.reject(new Error('no videos')),
     cancelImageGeneration: async () => undefined,
     cancelVideoGeneration: async () => undefined,
@@ -616,4 +617,9 @@ test('a library that holds nothing but the records of workflows is enough', asyn
   await vi.waitUntil(() => !runner.hasActiveWork());
   expect(read().items).toEqual(['completed', 'completed', 'completed']);
   expect(await studio.readCharge()).toBe(2 * (photos.length + 1) * price);
+
+  refusal = new Error('账号积分不足。');
+  await runner.retryQueueItem(userId, projectId, read().queue[0]!.id);
+  await vi.waitUntil(() => !runner.hasActiveWork());
+  expect(read().items).toEqual(['blocked', 'completed', 'completed']);
 });
