@@ -157,7 +157,6 @@ export function createImageGeneration(
     if (store.get().currentImageJobId !== jobId) return; // it has ended meanwhile, and another may have begun
     if (!isTaken) return showToast(failedCancelNotice, 'warn');
     showToast(uiTexts.canceled);
-    store.set({ templateProgress: {} });
     cancelRunningItem(jobId);
     refreshInBackground();
   }

@@ -89,6 +89,8 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
     work.showWorks(job, results);
     if (fate === 'ends') {
       work.showAsLast(job);
+      // The report that it has stopped comes too late.
+      if (item.status === 'running' && outcome.status === 'canceled') store.set(work.clearedProgress);
       work.notifyOutcome(job);
       showToast(...work.describeOutcome(outcome));
     }

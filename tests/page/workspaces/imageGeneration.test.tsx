@@ -80,7 +80,6 @@ test('reports of jobs that this page did not start leave the running entry alone
 
   await page.imageGeneration.cancelImageGeneration();
   expect(bridge.calls).toContainEqual(['cancelProductJob', 'own']);
-  expect(page.store.get().templateProgress).toEqual({}); // its template looks no longer at work
   generations[0]!.finish({ id: 'own', status: 'failed', results: [] });
   await vi.waitUntil(() => !page.store.get().isGeneratingImages);
   expect(statuses(page)).toEqual(['canceled']);
@@ -126,6 +125,19 @@ test('a cancel that was not taken is told, and the entry goes on', async () => {
   expect(page.store.get().toast).toMatchObject({ text: expect.stringContaining('取消请求暂未完成'), tone: 'warn' });
   expect(statuses(page)).toEqual(['running']);
   generations[0]!.finish();
+});
+
+test('no template looks at work once its order has been stopped', async () => {
+  const jobs: ImageGenerationJob[] = [];
+  const { page, generations, report } = await openWorkspace({ listHistory: async () => [...jobs] });
+  page.imageGeneration.requestImageGeneration();
+  await vi.waitUntil(() => generations.length === 1);
+  report('a', 'running', 'cloud');
+  jobs.push(createJob(generations[0]!.request, { id: 'a', status: 'canceled', results: [] }));
+  await page.imageGeneration.cancelImageGeneration();
+  report('a', 'canceled');
+  expect(statuses(page)).toEqual(['canceled']);
+  expect(page.store.get().templateProgress).toEqual({});
 });
 
 test('a cancelled entry that is ordered again is not ended by its former run', async () => {
