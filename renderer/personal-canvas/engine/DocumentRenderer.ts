@@ -42,6 +42,13 @@ interface Composite {
   changeCount: number;
 }
 
+interface DrawnLayer {
+  content: ContentText;
+  /** The picture or painted pixels that it was drawn from. */
+  source: CanvasImageSource | RasterImage | null;
+  raster: RasterImage | null;
+}
+
 /** The lowest shown layers in one picture: while a slider moves, only what lies above them is drawn. */
 interface LowerLayers {
   count: number;
@@ -53,7 +60,7 @@ export class DocumentRenderer extends LayerRasters {
   #latest: Composite | null = null;
   #proxyMasks: { content: ContentText; mask: CoverageMask }[] = [];
   /** By layer, as last drawn on the proxy. */
-  #drawnLayers = new Map<string, { content: ContentText; picture: CanvasImageSource | null; raster: RasterImage }>();
+  #drawnLayers = new Map<string, DrawnLayer>();
 
   /** The whole document at the proxy's size. The same picture is handed out until something in it changes. */
   renderComposite(document: PersonalCanvasDocument): RasterImage {
@@ -106,7 +113,6 @@ export class DocumentRenderer extends LayerRasters {
     return {
       width: proxy.width,
       height: proxy.height,
-      layers: document.layers,
       draw: (layer) =>
         layer.kind === 'raster' ? this.#readProxy(layer, document) : this.#drawOnProxy(layer, document),
       cover: (selection) => this.#coverProxy(selection, document),
@@ -114,28 +120,56 @@ export class DocumentRenderer extends LayerRasters {
     };
   }
 
-  #readProxy({ id, carried }: RasterLayer, document: PersonalCanvasDocument): RasterImage | null {
+  #readProxy(layer: RasterLayer, document: PersonalCanvasDocument): RasterImage | null {
+    const { id, carried } = layer;
     const raster = this.getRaster(id);
     if (!raster || !carried) return raster;
-    const painted = findContentRect(raster);
-    if (!painted) return null;
-    const rect = growRect(painted, 1, raster.width, raster.height);
-    const part = scaleRect(rect, document.width / raster.width, document.height / raster.height);
-    return rasterizeCarriedStrokes(carried, readRasterRegion(raster, rect), part, wholeRect(document), raster);
+    return this.#keepDrawn(layer, raster, document, () => {
+      const painted = findContentRect(raster);
+      if (!painted) return null;
+      const { width, height } = raster;
+      const [scaleX, scaleY] = [document.width / width, document.height / height];
+      const rect = growRect(painted, 1, width, height);
+      const part = scaleRect(rect, scaleX, scaleY);
+      const target = findCarriedPart({ from: carried.to, to: carried.from }, part);
+      const shown = target && growRect(scaleRect(target, 1 / scaleX, 1 / scaleY), 1, width, height);
+      if (!shown || isEmptyRect(shown)) return null;
+      const region = scaleRect(shown, scaleX, scaleY);
+      const drawn = rasterizeCarriedStrokes(carried, readRasterRegion(raster, rect), part, region, shown);
+      const picture = findCarrier(document.layers, id);
+      const outline = picture && this.#drawOnProxy(picture, document);
+      if (outline) cutToOutline(drawn, readRasterRegion(outline, shown));
+      return readRasterRegion(drawn, { x: -shown.x, y: -shown.y, width, height });
+    });
+  }
+
+  #drawOnProxy(layer: TextLayer | ImageLayer, document: PersonalCanvasDocument): RasterImage | null {
+    const picture = layer.kind === 'image' ? this.getImageSource(layer.id) : null;
+    if (layer.kind === 'image' && !picture) return null;
+    const sizes = [document.width, document.height, this.proxy.width, this.proxy.height] as const;
+    return this.#keepDrawn(layer, picture, document, () =>
+      layer.kind === 'text' ? rasterizeTextLayer(layer, ...sizes) : rasterizeImageLayer(layer, picture!, ...sizes),
+    );
   }
 
   /** Most edits leave texts and pictures as they are, and scaling a large photo down takes longer than all the rest. */
-  #drawOnProxy(layer: TextLayer | ImageLayer, { width, height }: PersonalCanvasDocument): RasterImage | null {
-    const picture = layer.kind === 'image' ? this.getImageSource(layer.id) : null;
-    if (layer.kind === 'image' && !picture) return null;
+  #keepDrawn(
+    layer: PersonalCanvasLayer,
+    source: DrawnLayer['source'],
+    { width, height }: PersonalCanvasDocument,
+    draw: () => RasterImage | null,
+  ): RasterImage | null {
     const content = writeContent({ width, height, layer });
     const known = this.#drawnLayers.get(layer.id);
-    if (known && known.picture === picture && isSameContent(known.content, content)) return known.raster;
-    const sizes = [width, height, this.proxy.width, this.proxy.height] as const;
-    const raster =
-      layer.kind === 'text' ? rasterizeTextLayer(layer, ...sizes) : rasterizeImageLayer(layer, picture!, ...sizes);
-    this.#drawnLayers.set(layer.id, { content, picture, raster });
+    if (known && known.source === source && isSameContent(known.content, content)) return known.raster;
+    const raster = draw();
+    this.#drawnLayers.set(layer.id, { content, source, raster });
     return raster;
+  }
+
+  override markProxyDirty(layerId: string, rect: CanvasRect): void {
+    this.#drawnLayers.delete(layerId);
+    super.markProxyDirty(layerId, rect);
   }
 
   /** Keeps the latest masks: scaling a finely drawn selection takes longer than drawing all layers. */
@@ -181,11 +215,10 @@ export class DocumentRenderer extends LayerRasters {
     return {
       width: region.width,
       height: region.height,
-      layers,
       draw: (layer) => {
         if (layer.kind === 'raster') {
           if (layer.role === 'original') return this.readSource(region);
-          return this.#readRegion(layer, region);
+          return this.#readRegion(layer, region, layers);
         }
         if (layer.kind === 'text') return rasterizeTextRegion(layer, region);
         const picture = this.getImageSource(layer.id);
@@ -196,13 +229,21 @@ export class DocumentRenderer extends LayerRasters {
     };
   }
 
-  #readRegion({ id, carried }: RasterLayer, region: CanvasRect): RasterImage | null {
+  #readRegion(
+    { id, carried }: RasterLayer,
+    region: CanvasRect,
+    layers: readonly PersonalCanvasLayer[],
+  ): RasterImage | null {
     if (!carried) return this.mayHaveContent(id, region) ? this.getFullResolutionLayerRegion(id, region) : null;
     const { width, height } = this.fullResolution;
     const shown = findCarriedPart(carried, region);
     const part = shown && growRect(shown, 2, width, height);
     if (!part || isEmptyRect(part) || !this.mayHaveContent(id, part)) return null;
-    return rasterizeCarriedStrokes(carried, this.getFullResolutionLayerRegion(id, part), part, region);
+    const drawn = rasterizeCarriedStrokes(carried, this.getFullResolutionLayerRegion(id, part), part, region);
+    const carrier = findCarrier(layers, id);
+    const picture = carrier && this.getImageSource(carrier.id);
+    if (picture) cutToOutline(drawn, rasterizeImageRegion(carrier, picture, region));
+    return drawn;
   }
 
   /** The whole document at full size, cut to its crop. */
@@ -251,6 +292,20 @@ export class DocumentRenderer extends LayerRasters {
     this.dirtyRects.clear();
     return changed;
   }
+}
+
+/** The picture that has taken a painted layer along. */
+const findCarrier = (layers: readonly PersonalCanvasLayer[], strokesId: string): ImageLayer | undefined =>
+  layers
+    .slice(
+      0,
+      layers.findIndex(({ id }) => id === strokesId),
+    )
+    .findLast((layer) => layer.kind === 'image');
+
+/** A picture takes along what was painted on it, but not what the brush has painted beside it. */
+function cutToOutline({ data }: RasterImage, outline: RasterImage): void {
+  for (let alpha = 3; alpha < data.length; alpha += 4) data[alpha] = Math.min(data[alpha]!, outline.data[alpha]!);
 }
 
 function countSameLayers(before: readonly ContentText[], after: readonly ContentText[]): number {

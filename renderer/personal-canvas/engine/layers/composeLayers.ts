@@ -17,8 +17,6 @@ import { roundHalfUp } from '../pixels/roundHalfUp.ts';
 export interface LayerView {
   width: number;
   height: number;
-  /** All of the document. */
-  layers: readonly PersonalCanvasLayer[];
   /** The layer's pixels without its mask; null when it has none here. */
   draw(layer: RasterLayer | TextLayer | ImageLayer): RasterImage | null;
   cover(selection: PersonalCanvasSelection): CoverageMask;
@@ -63,18 +61,8 @@ export function composeLayers(
 /** The layer's own pixels within its mask; null when it has none here. */
 export function drawMaskedLayer(layer: RasterLayer | TextLayer | ImageLayer, view: LayerView): RasterImage | null {
   const pixels = view.draw(layer);
-  if (pixels && layer.kind === 'raster' && layer.carried) cutToPicture(pixels, layer, view);
   const mask = layer.maskEnabled === false ? null : layer.mask;
   return pixels && mask ? applyMaskToAlpha(pixels, view.cover(mask)) : pixels;
-}
-
-/** A picture takes along what was painted on it, but not what the brush has painted beside it. */
-function cutToPicture({ data }: RasterImage, strokes: RasterLayer, view: LayerView): void {
-  const place = view.layers.findIndex(({ id }) => id === strokes.id);
-  const picture = view.layers.slice(0, place).findLast((layer) => layer.kind === 'image');
-  const outline = picture && view.draw(picture)?.data;
-  if (!outline) return;
-  for (let alpha = 3; alpha < data.length; alpha += 4) data[alpha] = Math.min(data[alpha]!, outline[alpha]!);
 }
 
 function adjustPicture(picture: RasterImage, layer: AdjustmentLayer, view: LayerView): RasterImage {
