@@ -108,7 +108,7 @@ export function Dialog({
         <header className={styles.header}>
           {CautionIcon && <CautionIcon size={20} className={styles.caution} aria-hidden />}
           {eyebrow && (
-            <p className={styles.eyebrow}>
+            <p className={classNames('eyebrow', styles.eyebrow)}>
               {EyebrowIcon && <EyebrowIcon size={14} aria-hidden />}
               {eyebrow}
             </p>

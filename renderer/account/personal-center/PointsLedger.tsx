@@ -53,7 +53,7 @@ export function PointsLedger(props: PointsLedgerProps) {
         />
         <section ref={entries} className={styles.ledger}>
           <h2>查看全部流水</h2>
-          <p>北京时间 · 支持按日期查看全部、充值积分或消耗积分，每页固定显示 20 条</p>
+          <p className="quiet">北京时间 · 支持按日期查看全部、充值积分或消耗积分，每页固定显示 20 条</p>
           <div className={styles.filters}>
             {/* Usable while entries load: they do with each digit that makes a date. */}
             <DateField aria-label="流水日期" value={view.date} onChange={(date) => query({ date })} />

@@ -31,8 +31,8 @@ export function MonthlyPlanCard({ plan, audience, isRecommended, onBuy }: Monthl
         </Tag>
       )}
       <h3>{plan.name}</h3>
-      <p>{audiences[audience]}</p>
-      <p className={styles.price}>
+      <p className="quiet">{audiences[audience]}</p>
+      <p className={classNames('quiet', styles.price)}>
         <strong>{formatYuan(plan.amountCents / 100)}</strong> / {plan.validityDays ?? 30} 天
       </p>
       <ul id={benefitsId}>

@@ -37,7 +37,7 @@ export function RechargeCheckoutDialog({ checkout, methods }: RechargeCheckoutDi
     >
       <div className={styles.columns}>
         <div className={styles.choices}>
-          <p>
+          <p className="quiet">
             请选择服务端当前开放的支付渠道。微信和支付宝订单创建后会在软件内显示限时扫码付款区域；到账以服务端状态为准。
           </p>
           <PaymentChannelPicker

@@ -151,7 +151,7 @@ export function AuthScreen({ onAuthenticate, onAuthenticated, bridge = window.le
               <p className="quiet">{uiTexts.tagline}</p>
             </div>
           </div>
-          <p className={styles.eyebrow}>{uiTexts.accountLogin}</p>
+          <p className="eyebrow">{uiTexts.accountLogin}</p>
           <h1 className={styles.title}>{texts.title}</h1>
           <p className={styles.subtitle}>{texts.subtitle}</p>
           <div className={styles.mascot}>

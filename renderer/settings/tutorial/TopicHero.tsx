@@ -15,7 +15,7 @@ export function TopicHero({ topic, titleId }: { topic: TutorialTopic; titleId: s
           <Icon size={20} aria-hidden />
         </span>
         <div>
-          <p className={styles.eyebrow}>{eyebrow}</p>
+          <p className="eyebrow">{eyebrow}</p>
           <h3 id={titleId}>{title}</h3>
           <p>{summary}</p>
         </div>

@@ -24,7 +24,7 @@ export function AnnouncementHistoryView({ expandedId, onToggle, onClose }: Annou
           返回设置
         </Button>
         <div>
-          <small>完整版本记录</small>
+          <small className="eyebrow">完整版本记录</small>
           <h1 id="announcement-history-title">更新公告</h1>
           <p>共 {count} 条，按发布时间从新到旧排列。</p>
         </div>

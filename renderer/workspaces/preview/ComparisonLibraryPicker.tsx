@@ -66,12 +66,12 @@ export function ComparisonLibraryPicker({
         />
       }
       note={
-        <div className={styles.foot}>
+        <>
           <Button icon={FolderOpen} variant="plain" disabled={isBusy} onClick={onChooseFiles}>
             从电脑选择
           </Button>
           已选择 {selected.size} 张
-        </div>
+        </>
       }
       buttons={
         <Button

@@ -1,5 +1,6 @@
 import { ChevronLeft, ChevronRight, X } from 'lucide-react';
 import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
+import { classNames } from '../../ui/classNames.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
 import { IconButton } from '../../ui/IconButton.tsx';
 import { useEscape } from '../../ui/useEscape.ts';
@@ -136,7 +137,7 @@ export function PreviewFrame({
         )}
       </div>
       {facts}
-      <footer className={styles.footer} role="status">
+      <footer className={classNames('quiet one-line', styles.footer)} role="status">
         {footer}
       </footer>
     </div>

@@ -160,14 +160,14 @@ export function QueueDialog<Item extends AnyQueueItem>({
       head={head}
       className={styles.dialog}
       note={
-        <div className={styles.foot}>
+        <>
           {shownItems.some(({ status }) => isTerminalStatus(status)) && (
             <Button variant="plain" onClick={onClearTerminal}>
               清理已结束记录
             </Button>
           )}
           <span>{incompleteCount > 0 ? notes.incomplete(incompleteCount) : notes.complete}</span>
-        </div>
+        </>
       }
       buttons={
         <>
