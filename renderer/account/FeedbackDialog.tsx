@@ -86,7 +86,7 @@ export function FeedbackDialog({ onClose, onSubmit }: FeedbackDialogProps) {
           value={message}
           maxLength={maxMessageLength}
           counter={
-            <span className={classNames(isTooLong && styles.tooLong)}>
+            <span className={classNames(isTooLong && 'danger')}>
               {message.length}/{maxMessageLength}
             </span>
           }
@@ -101,7 +101,7 @@ export function FeedbackDialog({ onClose, onSubmit }: FeedbackDialogProps) {
           onChange={(event) => setContact(event.currentTarget.value)}
         />
         {error && (
-          <p role="alert" className={styles.error}>
+          <p role="alert" className="danger">
             {error}
           </p>
         )}

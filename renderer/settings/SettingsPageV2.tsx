@@ -66,7 +66,7 @@ export function SettingsPageV2(props: SettingsPageProps) {
     <main aria-label={uiTexts.settingsPage} className={styles.page}>
       <header className={styles.title}>
         <h1>{uiTexts.settingsPage}</h1>
-        <p>让生成、画布与文件管理更贴合你的工作方式。</p>
+        <p className="muted">让生成、画布与文件管理更贴合你的工作方式。</p>
       </header>
       <Tabs isNavigation label="设置分类" value={tab} tabs={tabs} onChange={setTab} />
       <div key={tab} ref={contentRef} className={styles.content}>

@@ -117,7 +117,7 @@ export function Dialog({
             {title}
           </h2>
           {subtitle && (
-            <div id={`${id}-subtitle`} className={styles.subtitle}>
+            <div id={`${id}-subtitle`} className="muted">
               {subtitle}
             </div>
           )}

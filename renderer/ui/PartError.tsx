@@ -12,7 +12,7 @@ interface PartErrorProps {
 export function PartError({ text, retryLabel = '重试', onRetry }: PartErrorProps) {
   return (
     <div role="alert" className={styles.state}>
-      <TriangleAlert size={16} className={styles.caution} aria-hidden />
+      <TriangleAlert size={16} className="danger" aria-hidden />
       <span className={styles.text}>{text}</span>
       <Button size="small" onClick={onRetry}>
         {retryLabel}

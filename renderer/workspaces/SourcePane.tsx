@@ -134,7 +134,7 @@ function ChosenImages(props: ChosenImagesProps) {
       <div className={styles.images}>
         <ActiveImage {...props} />
         <div className={styles.addCard}>
-          <ImageUp size={20} aria-hidden />
+          <ImageUp size={20} className="muted" aria-hidden />
           <strong>{texts.addTitle}</strong>
           <p className="quiet">{texts.addNote}</p>
           <Button onClick={onChoose}>{uiTexts.selectImage}</Button>

@@ -58,7 +58,7 @@ export function CanvasGuideDialog({ onClose }: { onClose: () => void }) {
                   <dt>
                     <kbd>{key}</kbd>
                   </dt>
-                  <dd>{meaning}</dd>
+                  <dd className="muted">{meaning}</dd>
                 </div>
               ))}
             </dl>

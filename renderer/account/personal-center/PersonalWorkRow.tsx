@@ -72,7 +72,9 @@ export function PersonalWorkRow(props: PersonalWorkRowProps) {
       </td>
       <td className={styles.name}>
         <strong>{title}</strong>
-        <span title={ids}>{ids}</span>
+        <span title={ids} className="muted">
+          {ids}
+        </span>
       </td>
       <td>{mediaType === 'video' ? uiTexts.videoPage : uiTexts.imagePage}</td>
       <td title={formatLocalTime(createdAt)}>{formatShortTime(createdAt)}</td>

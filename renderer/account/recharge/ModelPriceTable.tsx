@@ -53,7 +53,7 @@ export function ModelPriceTable() {
         {rows.map(({ id, name, provider, prices }) => (
           <li key={id}>
             <strong>{name}</strong>
-            <span>{provider}</span>
+            <span className="muted">{provider}</span>
             <div>
               {prices.map((price) => (
                 <Tag key={price}>{price}</Tag>

@@ -30,8 +30,8 @@ export function WalletRings(props: WalletRingsProps) {
       </svg>
       <figcaption aria-hidden>
         <strong>{total.figure}</strong>
-        <span>总积分剩余</span>
-        <span>月卡 {monthly.figure}</span>
+        <span className="muted">总积分剩余</span>
+        <span className="muted">月卡 {monthly.figure}</span>
       </figcaption>
       <span className="visually-hidden">
         {`总积分可用 ${formatBalance(props.availablePoints)}，累计获得 ${granted(props.totalGrantedPoints)}； `}

@@ -13,7 +13,7 @@ interface UsageModelRankingProps {
 export function UsageModelRanking({ items, metric, resolveModelLabel }: UsageModelRankingProps) {
   const { shortLabel, read } = findUsageMetric(metric);
   const shown = items.toSorted((a, b) => read(b) - read(a)).slice(0, shownCount);
-  if (shown.every((item) => read(item) === 0)) return <p className={styles.empty}>当前指标暂无模型数据</p>;
+  if (shown.every((item) => read(item) === 0)) return <p className="muted">当前指标暂无模型数据</p>;
   const largest = Math.max(1, ...shown.map(read));
   return (
     <ol className={styles.ranking}>

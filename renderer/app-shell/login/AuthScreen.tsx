@@ -153,7 +153,7 @@ export function AuthScreen({ onAuthenticate, onAuthenticated, bridge = window.le
           </div>
           <p className="eyebrow">{uiTexts.accountLogin}</p>
           <h1 className={styles.title}>{texts.title}</h1>
-          <p className={styles.subtitle}>{texts.subtitle}</p>
+          <p className="muted">{texts.subtitle}</p>
           <div className={styles.mascot}>
             <LoginMascot state={mascotState} />
           </div>

@@ -76,7 +76,7 @@ function AccountPanel(props: PersonalizationPanelProps) {
         <div>
           <small className="eyebrow">你的专属创作空间</small>
           <h2>让Tovira，更合你的心意</h2>
-          <p>换个头像，选一套颜色，把工作台布置成喜欢的样子。</p>
+          <p className="muted">换个头像，选一套颜色，把工作台布置成喜欢的样子。</p>
         </div>
         <Tag tone={error ? 'danger' : 'success'}>
           {!error && <Check size={12} aria-hidden />}

@@ -84,7 +84,7 @@ interface StorageLocationProps {
 function StorageLocation({ icon: Icon, name, path, isOpening, onOpen, onChange }: StorageLocationProps) {
   return (
     <div role="group" aria-label={name} className={styles.location}>
-      <Icon size={16} aria-hidden />
+      <Icon size={16} className="muted" aria-hidden />
       <div>
         <strong>{name}</strong>
         {path ? <PathText path={path} /> : <span>正在读取…</span>}
@@ -169,7 +169,7 @@ function CacheCard({ storage, care }: Pick<StorageSettingsProps, 'storage' | 'ca
         </div>
       </div>
       {error && (
-        <p role="alert" className={styles.error}>
+        <p role="alert" className="danger">
           {error}
         </p>
       )}

@@ -42,7 +42,7 @@ export function FaqList({ view, onChange }: FaqListProps) {
           value={query}
           onChange={(event) => onChange({ openIds, query: event.currentTarget.value })}
         />
-        <span>
+        <span className="muted">
           {entries.length} / {tutorialFaqEntries.length}
         </span>
       </div>

@@ -26,7 +26,7 @@ export function AnnouncementHistoryView({ expandedId, onToggle, onClose }: Annou
         <div>
           <small className="eyebrow">完整版本记录</small>
           <h1 id="announcement-history-title">更新公告</h1>
-          <p>共 {count} 条，按发布时间从新到旧排列。</p>
+          <p className="muted">共 {count} 条，按发布时间从新到旧排列。</p>
         </div>
       </header>
       <div className={styles.content}>

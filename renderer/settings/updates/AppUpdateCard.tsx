@@ -44,7 +44,7 @@ export function AppUpdateCard({ update, installBlockedReason }: AppUpdateCardPro
               <ExternalLink size={14} aria-hidden />
             </a>
           )}
-          {isBlocked && <p className={styles.warning}>{installBlockedReason}</p>}
+          {isBlocked && <p className="danger">{installBlockedReason}</p>}
         </div>
         <Button
           variant={phase === 'available' || phase === 'downloaded' ? 'primary' : 'outlined'}
@@ -57,7 +57,7 @@ export function AppUpdateCard({ update, installBlockedReason }: AppUpdateCardPro
         </Button>
       </div>
       {error && (
-        <p role="alert" className={styles.warning}>
+        <p role="alert" className="danger">
           {error}
         </p>
       )}

@@ -40,11 +40,10 @@ export function ImageModeButton() {
         title={inputValidation.valid ? '选择生成模式' : inputValidation.message}
         className={styles.trigger}
         data-open={isOpen || undefined}
-        data-warning={!inputValidation.valid || undefined}
         onClick={() => imageInputs.toggleConfigPanel('mode')}
       >
-        {!inputValidation.valid && <TriangleAlert size={14} aria-hidden />}
-        <span>生成模式</span>
+        {!inputValidation.valid && <TriangleAlert size={14} className="danger" aria-hidden />}
+        <span className="muted">生成模式</span>
         <strong>{capabilityLabel(capability)}</strong>
         <Chevron size={14} aria-hidden />
       </button>

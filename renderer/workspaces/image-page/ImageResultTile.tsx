@@ -49,7 +49,7 @@ export function ImageResultTile({ result, isInGallery, isExporting }: ImageResul
             {width} × {height}
           </span>
           {isInexact && (
-            <span title={joinSentences(warnings)} className={styles.warning}>
+            <span title={joinSentences(warnings)} className="danger">
               <TriangleAlert size={14} aria-hidden />
               <span className="visually-hidden">{ASPECT_RATIO_MISMATCH_WARNING_PREFIX}</span>
             </span>

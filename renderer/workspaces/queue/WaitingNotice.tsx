@@ -13,7 +13,7 @@ export function WaitingNotice({ obstacle, className }: WaitingNoticeProps) {
   if (!isPassing(obstacle)) return null;
   return (
     <p role="status" className={classNames(styles.notice, className)}>
-      <TriangleAlert size={14} aria-hidden />
+      <TriangleAlert size={14} className="danger" aria-hidden />
       {waitingTexts[obstacle]}
     </p>
   );

@@ -10,7 +10,7 @@ export function ResultEmptyState({ mediaType }: { mediaType: 'image' | 'video' }
       <img src={appAvatarImageUrl} alt="" />
       <div>
         <strong>等待生成结果</strong>
-        <p>
+        <p className="muted">
           {mediaType === 'video'
             ? '生成完成后将在这里展示，可一键导出视频素材'
             : '点击右上角生成按钮，AI 将为您创作专业商拍图'}

@@ -29,7 +29,7 @@ export function ResultFailureCard({
   const reason = photoName ? `${photoName}：${error.message}` : error.message;
   return (
     <article aria-label={`${name}生成失败`} data-result-enter className={styles.card}>
-      <TriangleAlert size={18} aria-hidden />
+      <TriangleAlert size={18} className="danger" aria-hidden />
       <span className="one-line">{name}</span>
       {canRetry && (
         <Button size="small" onClick={onRetry}>
