@@ -17,7 +17,7 @@ const ways = { wechat: '微信 Native 扫码支付', alipay: '支付宝软件内
 
 export function PaymentChannelPicker({ methods, selectedChannel, disabled, onSelect }: PaymentChannelPickerProps) {
   const real = filterRealPaymentMethods(methods);
-  if (real.length === 0) return <p>当前没有可用的真实支付渠道。</p>;
+  if (real.length === 0) return <p className="quiet">当前没有可用的真实支付渠道。</p>;
   return (
     <div
       role="radiogroup"

@@ -73,7 +73,7 @@ export function RechargeWorkspace({ wallet, onRecharged, payments }: RechargeWor
     <div className={styles.workspace}>
       <header className={styles.title}>
         <h1>{uiTexts.rechargeTitle}</h1>
-        <p>
+        <p className="muted">
           积分全模型通用，{formatYuan(1)} = {creditRatePerYuan} 积分；图片按张扣费，视频按实际秒数扣费。
         </p>
       </header>
@@ -81,12 +81,12 @@ export function RechargeWorkspace({ wallet, onRecharged, payments }: RechargeWor
         <WalletBalance wallet={wallet} />
         <div className={styles.links}>
           <button type="button" onClick={openOrdersDialog}>
-            <ReceiptText size={20} aria-hidden />
+            <ReceiptText size={20} className="muted" aria-hidden />
             <strong>查看充值记录</strong>
             <small>查询订单状态与到账明细</small>
           </button>
           <button type="button" onClick={openMonthlyCardDialog}>
-            <CalendarClock size={20} aria-hidden />
+            <CalendarClock size={20} className="muted" aria-hidden />
             <strong>查看月卡状态</strong>
             <small>余额、有效期与续购规则</small>
           </button>
@@ -131,7 +131,7 @@ function Plans({ plans, onBuy }: { plans: readonly PaymentPlan[]; onBuy: (plan: 
       <section>
         <header className={styles.heading}>
           <h2>月卡服务</h2>
-          <p>手动购买，到期前续购会顺延有效期，未到期月卡余额继续保留。</p>
+          <p className="quiet">手动购买，到期前续购会顺延有效期，未到期月卡余额继续保留。</p>
         </header>
         {monthly.length === 0 && <p>当前没有可购买的月卡套餐。</p>}
         <div className={styles.cards}>
@@ -149,7 +149,7 @@ function Plans({ plans, onBuy }: { plans: readonly PaymentPlan[]; onBuy: (plan: 
       <section>
         <header className={styles.heading}>
           <h2>单笔充值</h2>
-          <p>按需补充创作积分，永久有效；选择金额后确认付款。</p>
+          <p className="quiet">按需补充创作积分，永久有效；选择金额后确认付款。</p>
           <Tag tone="accent">
             {formatYuan(1)} = {creditRatePerYuan} 积分
           </Tag>
