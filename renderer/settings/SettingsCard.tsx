@@ -72,7 +72,7 @@ function SettingsRow({ label, description, control, children }: SettingsRowProps
   return (
     <div className={styles.row}>
       <div>
-        <strong>{label}</strong>
+        <span>{label}</span>
         <p className="quiet">{description}</p>
         {children}
       </div>

@@ -128,7 +128,7 @@ function CacheCard({ storage, care }: Pick<StorageSettingsProps, 'storage' | 'ca
       </dl>
       <div className={styles.action}>
         <div>
-          <strong>清理比例适配临时文件</strong>
+          <span>清理比例适配临时文件</span>
           <p className="quiet">仅移除免费背景延展临时文件，已付费 AI 扩图结果不会被清理。</p>
         </div>
         <Button
@@ -142,7 +142,7 @@ function CacheCard({ storage, care }: Pick<StorageSettingsProps, 'storage' | 'ca
       </div>
       <div className={styles.action}>
         <div>
-          <strong>云缓存上限</strong>
+          <span>云缓存上限</span>
           <p className="quiet">上限按当前账户保存；整理采用 LRU，不移除仍被历史或画布引用的文件。</p>
           <div className={styles.limit}>
             <Field
