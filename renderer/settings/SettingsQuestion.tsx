@@ -1,6 +1,4 @@
 import { RotateCcw, ShieldCheck } from 'lucide-react';
-import { uiTexts } from '../ui/uiTexts.ts';
-import { Button } from '../ui/Button.tsx';
 import { Dialog } from '../ui/Dialog.tsx';
 import styles from './SettingsQuestion.module.css';
 
@@ -30,22 +28,7 @@ export function SettingsQuestion(props: SettingsQuestionProps) {
       isBusy={isBusy}
       closesOutside
       onClose={onClose}
-      buttons={
-        <>
-          <Button size="large" data-safe disabled={isBusy} onClick={onClose}>
-            {uiTexts.cancel}
-          </Button>
-          <Button
-            size="large"
-            variant={isDangerous ? 'danger' : 'primary'}
-            disabled={isBusy}
-            isBusy={isBusy}
-            onClick={onConfirm}
-          >
-            {confirmLabel}
-          </Button>
-        </>
-      }
+      decision={{ label: confirmLabel, isDangerous, onTake: onConfirm }}
     >
       <p>{description}</p>
       <p className={styles.note}>

@@ -1,8 +1,10 @@
 import { type LucideIcon, X } from 'lucide-react';
 import { type ReactNode, useId, useRef } from 'react';
+import { Button } from './Button.tsx';
 import { classNames } from './classNames.ts';
 import styles from './Dialog.module.css';
 import { IconButton } from './IconButton.tsx';
+import { uiTexts } from './uiTexts.ts';
 import { useEscape } from './useEscape.ts';
 import { useModal } from './useModal.ts';
 
@@ -37,6 +39,9 @@ interface DialogProps {
   note?: ReactNode;
   /** `size="large"`, the primary one last; mark the safe one with `data-safe`: it gets the focus. */
   buttons?: ReactNode;
+  /** Makes it a decision: the dialog ends by this button, or by one that cancels and has the focus. */
+  decision?: { label: string; isDangerous?: boolean | undefined; isBlocked?: boolean; onTake: () => void };
+  cancelLabel?: string;
   /** While it is busy it can't be closed. */
   isBusy?: boolean;
   closeLabel?: string;
@@ -68,6 +73,8 @@ export function Dialog({
   head,
   note,
   buttons,
+  decision,
+  cancelLabel = uiTexts.cancel,
   isBusy,
   closeLabel = '关闭',
   isCloseSafe,
@@ -132,10 +139,26 @@ export function Dialog({
           {head}
         </header>
         <div className={styles.body}>{children}</div>
-        {(note || buttons) && (
+        {(note || buttons || decision) && (
           <footer className={styles.footer}>
             <div className={classNames('quiet', styles.note)}>{note}</div>
             {buttons}
+            {decision && (
+              <>
+                <Button size="large" data-safe disabled={isBusy} onClick={onClose}>
+                  {cancelLabel}
+                </Button>
+                <Button
+                  size="large"
+                  variant={decision.isDangerous ? 'danger' : 'primary'}
+                  isBusy={isBusy}
+                  disabled={isBusy || decision.isBlocked}
+                  onClick={decision.onTake}
+                >
+                  {decision.label}
+                </Button>
+              </>
+            )}
           </footer>
         )}
       </div>

@@ -1,6 +1,5 @@
 import { TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
-import { Button } from '../ui/Button.tsx';
 import { CheckBox } from '../ui/CheckBox.tsx';
 import { ChoiceCard } from '../ui/ChoiceCard.tsx';
 import { Dialog } from '../ui/Dialog.tsx';
@@ -8,7 +7,6 @@ import { moveFocus } from '../ui/moveFocus.ts';
 import styles from './DeleteResultDialog.module.css';
 import { describeDeletion } from './describeDeletion.ts';
 import type { DeleteResultChoice, DeleteResultTarget } from './dialogRequests.ts';
-import { uiTexts } from '../ui/uiTexts.ts';
 
 interface DeleteResultDialogProps {
   target: DeleteResultTarget;
@@ -50,22 +48,12 @@ export function DeleteResultDialog({ target, onCancel, onConfirm }: DeleteResult
       subtitle={target.title}
       isBusy={isBusy}
       onClose={onCancel}
-      buttons={
-        <>
-          <Button size="large" data-safe disabled={isBusy} onClick={onCancel}>
-            {uiTexts.cancel}
-          </Button>
-          <Button
-            size="large"
-            variant="danger"
-            isBusy={isBusy}
-            disabled={isBusy || (scope === 'history' && !hasHistory)}
-            onClick={() => void confirm()}
-          >
-            {confirmLabel}
-          </Button>
-        </>
-      }
+      decision={{
+        label: confirmLabel,
+        isDangerous: true,
+        isBlocked: scope === 'history' && !hasHistory,
+        onTake: () => void confirm(),
+      }}
     >
       {(!historyOnly || permanentOnly) && (
         <div className={styles.intro}>

@@ -1,7 +1,6 @@
 import type { LucideIcon } from 'lucide-react';
 import { type CSSProperties, useState } from 'react';
 import type { ImportedImage } from '../../../shared/records/images.ts';
-import { uiTexts } from '../../ui/uiTexts.ts';
 import { Button } from '../../ui/Button.tsx';
 import { classNames } from '../../ui/classNames.ts';
 import { Dialog } from '../../ui/Dialog.tsx';
@@ -64,16 +63,7 @@ export function GenerationSummaryDialog({
       eyebrowIcon={icon}
       ignoresEscape
       onClose={onCancel}
-      buttons={
-        <>
-          <Button size="large" data-safe onClick={onCancel}>
-            {uiTexts.cancel}
-          </Button>
-          <Button size="large" variant="primary" onClick={onConfirm}>
-            {confirmLabel}
-          </Button>
-        </>
-      }
+      decision={{ label: confirmLabel, onTake: onConfirm }}
     >
       <dl className={styles.metrics} aria-label="生成摘要">
         {metrics.map((metric) => (

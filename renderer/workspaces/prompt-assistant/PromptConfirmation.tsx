@@ -1,4 +1,3 @@
-import { Button } from '../../ui/Button.tsx';
 import { Dialog } from '../../ui/Dialog.tsx';
 import { Facts } from '../../ui/Facts.tsx';
 import styles from './PromptConfirmation.module.css';
@@ -37,16 +36,10 @@ export function PromptConfirmation({
           : `确认后将调用 ${modelName} ${subject}生成提示词。`
       }
       onClose={onCancel}
-      buttons={
-        <>
-          <Button size="large" data-safe onClick={onCancel}>
-            取消
-          </Button>
-          <Button size="large" variant="primary" onClick={onConfirm}>
-            {`${isQuestion ? '确认提交' : '确认生成'} · 最多预留 ${reservation} 积分`}
-          </Button>
-        </>
-      }
+      decision={{
+        label: `${isQuestion ? '确认提交' : '确认生成'} · 最多预留 ${reservation} 积分`,
+        onTake: onConfirm,
+      }}
     >
       <Facts
         isPanel

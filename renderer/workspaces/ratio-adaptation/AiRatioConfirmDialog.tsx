@@ -1,5 +1,4 @@
 import type { AiRatioAdaptationQuote } from '../../../shared/records/images.ts';
-import { Button } from '../../ui/Button.tsx';
 import { Dialog } from '../../ui/Dialog.tsx';
 import { Facts } from '../../ui/Facts.tsx';
 import styles from './AiRatioConfirmDialog.module.css';
@@ -31,16 +30,8 @@ export function AiRatioConfirmDialog({ quote, busy, onCancel, onConfirm }: AiRat
       isCloseSafe
       isBusy={busy}
       onClose={onCancel}
-      buttons={
-        <>
-          <Button size="large" disabled={busy} onClick={onCancel}>
-            暂不扩图
-          </Button>
-          <Button size="large" variant="primary" isBusy={busy} disabled={busy} onClick={onConfirm}>
-            {busy ? '正在创建任务' : `确认并开始 · ${estimatedPoints} 积分`}
-          </Button>
-        </>
-      }
+      cancelLabel="暂不扩图"
+      decision={{ label: busy ? '正在创建任务' : `确认并开始 · ${estimatedPoints} 积分`, onTake: onConfirm }}
     >
       <Facts isPanel facts={facts} />
       <p className={styles.notice}>只有点击“确认并开始”才会创建任务；价格变化时会停止并要求重新确认。</p>
