@@ -120,14 +120,15 @@ export function createLayerCommands(
     return layer;
   }
 
-  /** The layer right below a picture that takes what a stroke in the given layer has painted beside the picture. */
-  function findLayerBelow(picture: ImageLayer, strokeLayerId: string): string | null {
+  /** The layer right below a picture that takes what a stroke has painted beside the picture. */
+  function findLayerBelow(picture: ImageLayer): string | null {
     const { document, rasterEngine, undoStack } = store.get();
     const index = document.layers.findIndex(({ id }) => id === picture.id);
     const below = document.layers[index - 1];
     if (isPaintable(below) && !rasterEngine?.missingTiles.has(below.id)) return below.id;
-    // Both layers that one stroke needs come and go in one step.
-    const mergeKey = undoStack.at(-1)?.mergeKey === strokeLayerId ? strokeLayerId : undefined;
+    // All layers that one stroke needs come and go in one step.
+    const latest = undoStack.at(-1)?.mergeKey;
+    const mergeKey = document.layers.some(({ id }) => id === latest) ? latest : undefined;
     const layer = createStrokeTargetLayer(undefined, index, mergeKey);
     dispatch({ type: 'layer/select', layerId: document.activeLayerId });
     return layer?.id ?? null;

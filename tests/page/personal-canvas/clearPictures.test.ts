@@ -124,6 +124,18 @@ test('what was repaired across the edge of a cut-out stays on the photo beside i
   expect(read(...places)).toEqual([dark, dark]);
 });
 
+test('a repair across the edges of two pictures leaves on the photo what lies beside both', async () => {
+  const { layPicture, stamp, read, layers, history, store } = await open();
+  const card = layPicture((context) => context.fillRect(40, 40, 71, 80));
+  layPicture((context) => context.fillRect(50, 50, 55, 60));
+  const { length } = store.get().document.layers;
+  stamp([107, 80]);
+  layers.deleteEditorLayer(layers.findLayer(card.id)!);
+  expect(read([102, 80], [108, 80], [113, 80])).toEqual([dark, grey, dark]);
+  for (let step = 0; step < 2; step += 1) history.undoEditor();
+  expect(store.get().document.layers).toHaveLength(length);
+});
+
 test('a photo is repaired where it is seen, also above earlier repairs that lie over a frame', async () => {
   const { layFrame, stamp, read, layers, store } = await open();
   layFrame();

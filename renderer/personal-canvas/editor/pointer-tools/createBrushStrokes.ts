@@ -3,7 +3,7 @@ import { errorMessage } from '../../../utils/errorMessage.ts';
 import { brushSizeToProxy } from '../../engine/geometry/editorView.ts';
 import type { ActiveStroke } from '../../engine/brushes/ActiveStroke.ts';
 import { cloneSourcePoint } from '../../engine/brushes/cloneStamp.ts';
-import type { RasterPatchCommand } from '../../engine/history/HistoryCommand.ts';
+import { listPatches, type RasterPatchCommand, withPatches } from '../../engine/history/HistoryCommand.ts';
 import { keepTouchedPixels } from '../../engine/history/keepTouchedPixels.ts';
 import { isOriginalLayer } from '../../engine/document/layerEdits.ts';
 import { isSurroundedByNothing } from '../../engine/brushes/maskSurroundings.ts';
@@ -143,7 +143,7 @@ export function createBrushStrokes({ store, dispatch, elements, artboard, layers
     }
   }
 
-  /** Only what lies on a picture goes with it. */
+  /** Only what lies on a picture goes with it; what is left may lie on the next one. */
   function leaveBeside(stroke: RasterPatchCommand, engine: PersonalCanvasRasterEngine): RasterPatchCommand {
     const { document } = store.get();
     const { layerId } = stroke.patch;
@@ -153,7 +153,11 @@ export function createBrushStrokes({ store, dispatch, elements, artboard, layers
     );
     const picture = below.findLast(({ kind }) => kind !== 'raster');
     if (picture?.kind !== 'image' || !picture.visible) return stroke;
-    return splitAtEdge(stroke, picture, document, engine, () => layers.findLayerBelow(picture, layerId));
+    const patches = splitAtEdge(stroke, picture, document, engine, () => layers.findLayerBelow(picture));
+    const own = patches.filter((patch) => patch.layerId === layerId);
+    const beside = patches.filter((patch) => patch.layerId !== layerId);
+    if (beside.length === 0) return stroke;
+    return withPatches(stroke, [...own, ...listPatches(leaveBeside(withPatches(stroke, beside), engine))]);
   }
 
   async function fillStroke(

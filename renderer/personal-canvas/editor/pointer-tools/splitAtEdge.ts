@@ -21,13 +21,13 @@ export function splitAtEdge(
   document: PersonalCanvasDocument,
   engine: PersonalCanvasRasterEngine,
   findLayerBelow: () => string | null,
-): RasterPatchCommand {
+): RasterPatch[] {
   const parts = listPatches(stroke).map((patch) => {
     const outline = engine.renderLayerRegion(document, picture, patch.rect);
     return { patch, ...splitPixels(patch, outline) };
   });
   const layerId = parts.some(({ beside }) => rasterHasContent(beside)) ? findLayerBelow() : null;
-  if (!layerId) return stroke;
+  if (!layerId) return listPatches(stroke);
   const patches = parts.flatMap(({ patch, onPicture, beside }): RasterPatch[] => {
     const own = { ...patch, after: onPicture };
     if (!rasterHasContent(beside)) return [own];
@@ -35,9 +35,8 @@ export function splitAtEdge(
     const after = compositeLayers([{ image: below }, { image: beside }]).data;
     return [own, { ...patch, layerId, before: below.data, after }];
   });
-  const split = withPatches(stroke, patches);
-  engine.applyRasterPatch(split, 'redo');
-  return split;
+  engine.applyRasterPatch(withPatches(stroke, patches), 'redo');
+  return patches;
 }
 
 /** The picture's faint edge belongs to both sides. */
