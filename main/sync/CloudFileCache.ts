@@ -1,6 +1,5 @@
 import { lstat, stat, unlink } from 'node:fs/promises';
 import { join, parse } from 'node:path';
-import { withoutImportTime } from '../../shared/withoutImportTime.ts';
 import { fitFileName } from '../../shared/node/fitFileName.ts';
 import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
 import { isInsideFolder } from '../../shared/node/isInsideFolder.ts';
@@ -132,15 +131,13 @@ export class CloudFileCache {
   }
 }
 
-/**
- * A photo that the user has imported keeps its name, in a folder of its own: exports are named after it. So does a
- * workflow's copy, which is called after its content: by that, the workflow knows what the user calls it.
- */
-function chooseFileName({ id, sha256 }: CloudLibraryAsset, originalName: string, extension: string): string {
-  const { name } = parse(originalName);
-  if (withoutImportTime(name) === name && name !== sha256) return safePathSegment(id) + extension;
-  const ownName = fitFileName(name.replace(forbiddenCharacters, '-'), (part) => part + extension);
-  return join(safePathSegment(id), ownName);
+/** Each file keeps its name, in a folder of its own: exports are named after photos, and cards know their results by it. */
+function chooseFileName({ id }: CloudLibraryAsset, originalName: string, extension: string): string {
+  const name = parse(originalName).name.replace(forbiddenCharacters, '-');
+  return join(
+    safePathSegment(id),
+    fitFileName(name, (part) => part + extension),
+  );
 }
 
 function safePathSegment(text: string): string {

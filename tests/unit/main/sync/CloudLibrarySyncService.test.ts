@@ -806,6 +806,16 @@ test('a photo that works were made from arrives once, with its name', async () =
   expect(new Set(paths).size).toBe(1);
 });
 
+test('what a card has made keeps its name, by which the card knows the product', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const resultPath = await studio.addFile('image-1.png');
+  const card = createNode('card', { resultPath, resultProducts: { 'image-1.png': 'cup.jpg' } });
+  const { id } = await studio.database.saveCanvasProject(studio.userId, createWorkflow([card]));
+  await settle(studio, laptop);
+  const [received] = laptop.database.getCanvasProject(laptop.userId, id)!.workflowNodes;
+  expect(received?.resultProducts).toHaveProperty([basename(received!.resultPath!)], 'cup.jpg');
+});
+
 test('a photo that is queued again on another computer keeps its name', async () => {
   const [studio, laptop] = [await openComputer(), await openComputer()];
   const canvasAssetService = new CanvasAssetService(laptop.folder);
