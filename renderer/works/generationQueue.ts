@@ -84,8 +84,8 @@ export const readItemPrice = ({ snapshot }: AnyQueueItem): number =>
 export const isUnpaid = ({ status, order }: AnyQueueItem): boolean => status === 'failed' && order?.isUnpaid === true;
 
 /** Also what lacked credits, or has a new price, is still to be made. */
-export const isWaiting = (item: AnyQueueItem): boolean =>
-  ['draft', 'queued', 'running'].includes(item.status) || isUnpaid(item);
+export const countWaitingItems = (items: readonly AnyQueueItem[]): number =>
+  items.filter((item) => ['draft', 'queued', 'running'].includes(item.status) || isUnpaid(item)).length;
 
 /** Its parameters are open in the workspace: until they are saved there, nothing may change or start it. */
 export const isEdited = ({ editedFrom }: AnyQueueItem): boolean => editedFrom !== undefined;

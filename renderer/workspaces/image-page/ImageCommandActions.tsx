@@ -6,7 +6,7 @@ import { useImageWorkspace } from '../useImageWorkspace.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Counter } from '../../ui/Counter.tsx';
 import { GenerateButton } from '../confirmation/GenerateButton.tsx';
-import { hasActiveItems, isWaiting } from '../../works/generationQueue.ts';
+import { countWaitingItems, hasActiveItems } from '../../works/generationQueue.ts';
 import { failedPresetIds } from '../../works/jobRecords.ts';
 
 /** Queue, retry, cancel, batch and generate. */
@@ -14,7 +14,7 @@ export function ImageCommandActions() {
   const { store, imageGeneration } = usePage();
   const { waitingCount, isBusy, isGenerating, canCancel, canRetry, imageCount, outputCount } = usePageState(
     (state) => ({
-      waitingCount: state.imageQueue.filter(isWaiting).length,
+      waitingCount: countWaitingItems(state.imageQueue),
       isBusy: state.isGeneratingImages || hasActiveItems(state.imageQueue),
       isGenerating: state.isGeneratingImages,
       canCancel: state.currentImageJobId !== null,

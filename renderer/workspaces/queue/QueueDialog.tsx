@@ -12,7 +12,6 @@ import {
   isEdited,
   isTerminalStatus,
   isUnpaid,
-  isWaiting,
   queueStatusLabel,
   readItemPrice,
   shownStatus,
@@ -85,8 +84,9 @@ export function QueueDialog<Item extends AnyQueueItem>({
   ...texts
 }: QueueDialogProps<Item>) {
   const listRef = useRef<HTMLDivElement>(null);
-  /** What has ended is above: the first entry that is still to be made comes into view, and later the first that was added. */
-  const firstNew = useRef(items.findIndex(isWaiting));
+  const firstOpen = items.findIndex(({ status }) => !isTerminalStatus(status));
+  /** What has ended is above: what is still open, else unpaid, comes into view, and later the first that was added. */
+  const firstNew = useRef(firstOpen < 0 ? items.findIndex(isUnpaid) : firstOpen);
   useLayoutEffect(() => {
     listRef.current?.children[firstNew.current]?.scrollIntoView();
     firstNew.current = items.length;

@@ -10,7 +10,7 @@ import {
   listVisibleVideos,
   videoBlockReason,
 } from '../deriveVideoWorkspace.ts';
-import { hasActiveItems, isEdited, isWaiting } from '../../works/generationQueue.ts';
+import { countWaitingItems, hasActiveItems, isEdited } from '../../works/generationQueue.ts';
 import { findVideoJobWith, jobErrorKey } from '../../works/jobRecords.ts';
 import { listVideoWorkflowSteps } from './listVideoWorkflowSteps.ts';
 import { VideoGenerationPage } from './VideoGenerationPage.tsx';
@@ -124,7 +124,7 @@ function readVideoPage(state: AppState) {
     isGenerating: state.isGeneratingVideo,
     generationActivityActive: state.isGeneratingVideo || hasActiveItems(state.videoQueue),
     obstacle: hasActiveItems(state.videoQueue) ? state.obstacle : null,
-    queueCount: state.videoQueue.filter(isWaiting).length,
+    queueCount: countWaitingItems(state.videoQueue),
     editingQueueItem: state.videoQueue.some(isEdited),
     isExporting: state.exportPhase === 'running',
   };
