@@ -1,4 +1,5 @@
 import { Check } from 'lucide-react';
+import { classNames } from '../ui/classNames.ts';
 import styles from './WorkflowRibbon.module.css';
 import type { WorkflowStep } from '../works/workspaceValues.ts';
 
@@ -23,9 +24,9 @@ export function WorkflowRibbon({ steps, busy }: WorkflowRibbonProps) {
             <span role="img" aria-label={status} className={styles.mark}>
               {done ? <Check size={16} /> : index + 1}
             </span>
-            <strong>{label}</strong>
+            <strong className="one-line">{label}</strong>
             <small aria-hidden>{status}</small>
-            <span className={styles.description}>{description}</span>
+            <span className={classNames('one-line', styles.description)}>{description}</span>
           </li>
         );
       })}

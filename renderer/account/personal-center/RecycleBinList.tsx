@@ -12,6 +12,7 @@ import { uiTexts } from '../../ui/uiTexts.ts';
 import { stackEntries } from '../../ui/arrangeCards.ts';
 import { Button } from '../../ui/Button.tsx';
 import { CardList } from '../../ui/CardList.tsx';
+import { classNames } from '../../ui/classNames.ts';
 import { EmptyState } from '../../ui/EmptyState.tsx';
 import { IconButton } from '../../ui/IconButton.tsx';
 import { Picture } from '../../ui/Picture.tsx';
@@ -102,15 +103,15 @@ export function TrashedImageEntry({ job, entry, onRestore, onDeleteForever }: Tr
       <Picture src={toFileUrl(imagePath)} alt={presetName(presetId)} fit="cover" className={styles.picture} />
       <div className={styles.texts}>
         <strong>{presetName(presetId)}</strong>
-        <span>
+        <span className="quiet one-line">
           {imageModelDisplayName(providerId, modelId)} · {pixelSizeLabel(dimensions)}
         </span>
-        <span>
+        <span className="quiet one-line">
           删除于 {formatLocalTime(deletedAt)} · 图片 {resultId}
         </span>
-        <span className={styles.prompt}>{visiblePromptText(promptUsed) ?? '历史版本未记录提示词'}</span>
+        <span className="faint one-line">{visiblePromptText(promptUsed) ?? '历史版本未记录提示词'}</span>
         {hasFailed && (
-          <span role="alert" className={styles.failure}>
+          <span role="alert" className={classNames('quiet danger', styles.failure)}>
             <TriangleAlert size={14} aria-hidden />
             云端操作未完成：{cloudError || '请重试永久删除'}
           </span>
@@ -144,10 +145,10 @@ function TrashedJobEntry({ job, onRestore, onDeleteForever }: TrashedJobEntryPro
       <HistoryJobThumbnail job={job} />
       <div className={styles.texts}>
         <strong>{formatLocalTime(job.createdAt)}</strong>
-        <span>
+        <span className="quiet one-line">
           整个{isVideo ? uiTexts.videoPage : uiTexts.imagePage}任务 / {providerDisplayName(providerId)} / {modelName}
         </span>
-        <span>
+        <span className="quiet one-line">
           {jobStatusLabels[job.status]} / {job.results.length} {uiTexts.records}
         </span>
       </div>

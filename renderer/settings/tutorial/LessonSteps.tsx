@@ -46,7 +46,7 @@ export function LessonSteps({ topic, onSelectTopic, onNavigate }: LessonStepsPro
           <Lightbulb size={16} aria-hidden />
           使用建议
         </h4>
-        <ul>
+        <ul className="muted">
           {tips.map((tip) => (
             <li key={tip}>{tip}</li>
           ))}

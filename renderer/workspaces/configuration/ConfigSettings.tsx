@@ -1,6 +1,7 @@
 import { ChevronDown, ChevronUp, type LucideIcon } from 'lucide-react';
 import { type ReactNode, useRef } from 'react';
 import { AnchoredConfigPopover } from '../../ui/AnchoredConfigPopover.tsx';
+import { classNames } from '../../ui/classNames.ts';
 import { ConfigPopoverHeading } from './ConfigPopoverHeading.tsx';
 import styles from './ConfigSettings.module.css';
 
@@ -58,8 +59,8 @@ export function ConfigSetting<Panel extends string>(props: ConfigSettingProps<Pa
       >
         <Icon size={18} aria-hidden />
         <span className={styles.texts}>
-          <span className={styles.caption}>{caption}</span>
-          <strong>
+          <span className={classNames('one-line', styles.caption)}>{caption}</span>
+          <strong className="one-line">
             <bdi>{value}</bdi>
           </strong>
         </span>
