@@ -14,18 +14,8 @@ interface ImageQueueDialogProps extends QueueProps<ImageQueueItem> {
   onAddText: () => void;
 }
 
-export function ImageQueueDialog({
-  canAddTextTask,
-  onAddImages,
-  onAddText,
-  onAddCurrent,
-  onEdit,
-  onRemove,
-  onRetry,
-  onPromptChange,
-  ...props
-}: ImageQueueDialogProps) {
-  const actions = { onEdit, onRemove, onRetry, onPromptChange, onTyping: props.onTyping };
+export function ImageQueueDialog(props: ImageQueueDialogProps) {
+  const { canAddTextTask } = props;
   return (
     <QueueDialog
       {...props}
@@ -36,20 +26,20 @@ export function ImageQueueDialog({
       rareStatuses={['partial', 'failed']}
       adding={{ title: '直接添加生成项目', note: '先加入草稿，逐项填写自己的提示词；准备好后再点底部开始。' }}
       addCards={[
-        { icon: ImagePlus, name: '添加图片任务', hint: '一次可选多张，每张独立一项', onClick: onAddImages },
+        { icon: ImagePlus, name: '添加图片任务', hint: '一次可选多张，每张独立一项', onClick: props.onAddImages },
         {
           icon: Type,
           name: '新建文生图',
           hint: canAddTextTask ? '无需图片，直接填写本项提示词' : '请先在主界面切换支持文生图的模型',
           tooltip: canAddTextTask ? '新建文生图任务' : '当前模型不支持文生图',
           isUnavailable: !canAddTextTask,
-          onClick: onAddText,
+          onClick: props.onAddText,
         },
         {
           icon: CopyPlus,
           name: '复制主界面当前配置',
           hint: '连同当前图片、提示词和全部参数保存',
-          onClick: onAddCurrent,
+          onClick: props.onAddCurrent,
         },
       ]}
       empty={{ title: '队列还是空的', hint: '直接点击上方“添加图片任务”或“新建文生图”，不需要先返回主界面。' }}
@@ -59,14 +49,7 @@ export function ImageQueueDialog({
       }}
     >
       {props.items.map((item, index) => (
-        <ImageQueueItemCard
-          {...actions}
-          key={item.id}
-          item={item}
-          position={index + 1}
-          jobs={props.jobs}
-          obstacle={props.obstacle}
-        />
+        <ImageQueueItemCard {...props} key={item.id} item={item} position={index + 1} />
       ))}
     </QueueDialog>
   );

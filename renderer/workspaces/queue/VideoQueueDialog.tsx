@@ -8,16 +8,7 @@ import { QueueItemCard, QueueItemFailure, QueueItemOutcome } from './QueueItemCa
 import type { VideoQueueItem } from '../../works/queueRecords.ts';
 import { validateVideoQueueItem, videoQueueItemName } from './videoQueue.ts';
 
-export function VideoQueueDialog({
-  onAddImages,
-  onAddCurrent,
-  onEdit,
-  onRemove,
-  onRetry,
-  onPromptChange,
-  ...props
-}: QueueProps<VideoQueueItem>) {
-  const actions = { onEdit, onRemove, onRetry, onPromptChange, onTyping: props.onTyping };
+export function VideoQueueDialog(props: QueueProps<VideoQueueItem>) {
   return (
     <QueueDialog
       {...props}
@@ -29,12 +20,12 @@ export function VideoQueueDialog({
       rareStatuses={['failed', 'canceled']}
       adding={{ title: '直接添加视频项目', note: '多张首帧会分别创建草稿，可逐项调整后统一开始。' }}
       addCards={[
-        { icon: ImagePlus, name: '添加首帧任务', hint: '一次可选多张，每张独立一项', onClick: onAddImages },
+        { icon: ImagePlus, name: '添加首帧任务', hint: '一次可选多张，每张独立一项', onClick: props.onAddImages },
         {
           icon: CopyPlus,
           name: '复制主界面当前配置',
           hint: '保存首帧、提示词和全部视频参数',
-          onClick: onAddCurrent,
+          onClick: props.onAddCurrent,
         },
       ]}
       empty={{ title: '视频队列还是空的', hint: '添加一张或多张首帧，逐项准备视频生成参数。' }}
@@ -49,7 +40,7 @@ export function VideoQueueDialog({
         const estimate = settlementMode === 'completion_tokens' ? '最多预留' : '预计';
         return (
           <QueueItemCard
-            {...actions}
+            {...props}
             key={id}
             item={item}
             status={shownStatus(item, props.jobs, props.obstacle)}
