@@ -17,7 +17,7 @@ const fadeIn = entrance({ opacity: 0 }, { duration: 200, easing: easeOut.quartic
 
 /** The account's figures, its works and its ledger; the top-up; the recycle bin. */
 export function PersonalCenterPage(props: PersonalCenterPageProps) {
-  const { activeTab, trashedJobs } = props;
+  const { activeTab } = props;
   // Filters and selection stay while something else is looked at.
   const works = useWorksView(props.jobs);
   const [ledger, setLedger] = useState(startLedger);
@@ -56,7 +56,7 @@ export function PersonalCenterPage(props: PersonalCenterPageProps) {
         tabs={[
           { id: 'overview', label: uiTexts.accountOverview },
           { id: 'recharge', label: uiTexts.billingPage },
-          { id: 'trash', label: `${uiTexts.recycleBin} ${countTrashedWorks(trashedJobs)}` },
+          { id: 'trash', label: `${uiTexts.recycleBin} ${countTrashedWorks(props.trashedJobs)}` },
         ]}
         onChange={changeTab}
       />
@@ -73,18 +73,8 @@ export function PersonalCenterPage(props: PersonalCenterPageProps) {
             </section>
           </>
         )}
-        {activeTab === 'recharge' && (
-          <RechargeWorkspace wallet={props.wallet} onRecharged={props.onRecharged} payments={props.payments} />
-        )}
-        {activeTab === 'trash' && (
-          <RecycleBinList
-            trashedJobs={trashedJobs}
-            onRestore={props.onRestore}
-            onDeleteForever={props.onDeleteForever}
-            onRestoreImage={props.onRestoreImage}
-            onDeleteImageForever={props.onDeleteImageForever}
-          />
-        )}
+        {activeTab === 'recharge' && <RechargeWorkspace {...props} />}
+        {activeTab === 'trash' && <RecycleBinList {...props} />}
       </div>
     </div>
   );

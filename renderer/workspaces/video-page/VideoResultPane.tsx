@@ -9,8 +9,7 @@ import { VideoResultSummary } from './VideoResultSummary.tsx';
 
 /** The videos of this session. Hiding something here deletes nothing. */
 export function VideoResultPane(props: VideoGenerationPageProps) {
-  const { results, job, galleryPaths, isExporting, resolveJob } = props;
-  const { onAddToGallery, onPreviewVideo, onExport, onDismiss, onDismissFailure, onDelete } = props;
+  const { results, job, galleryPaths, resolveJob } = props;
   const isEmpty = results.length === 0;
   const { failedJobs = job && job.errors.length > 0 ? [job] : [] } = props;
   return (
@@ -20,7 +19,7 @@ export function VideoResultPane(props: VideoGenerationPageProps) {
         obstacle={props.obstacle}
         isEmpty={isEmpty}
         canExport={!isEmpty}
-        isExporting={isExporting}
+        isExporting={props.isExporting}
         onClear={props.onClearResults}
         onExportAll={props.onExportAll}
       />
@@ -29,23 +28,18 @@ export function VideoResultPane(props: VideoGenerationPageProps) {
           {isEmpty ? <ResultEmptyState mediaType="video" /> : <VideoResultSummary count={results.length} />}
           {results.map((result) => (
             <VideoResultCard
+              {...props}
               key={result.videoPath}
               result={result}
               firstFramePath={resolveJob(result)?.request.sourceImagePath}
               isInGallery={galleryPaths.has(result.videoPath)}
-              isExporting={isExporting}
-              onAddToGallery={onAddToGallery}
-              onPreviewVideo={onPreviewVideo}
-              onExport={onExport}
-              onDismiss={onDismiss}
-              onDelete={onDelete}
             />
           ))}
         </ResultGrid>
         {failedJobs.length > 0 && (
           <div className={styles.failures}>
             {failedJobs.map((failed) => (
-              <FailurePanel key={failed.id} job={failed} onDismiss={() => onDismissFailure?.(failed)} />
+              <FailurePanel key={failed.id} job={failed} onDismiss={() => props.onDismissFailure?.(failed)} />
             ))}
           </div>
         )}
