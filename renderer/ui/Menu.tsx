@@ -91,7 +91,7 @@ export function Menu({ label, head, anchor, opener, entries, onClose }: MenuProp
               role="menuitem"
               title={title}
               disabled={disabled}
-              className={classNames(styles.entry, isDanger && styles.danger)}
+              className={classNames(styles.entry, isDanger && 'danger')}
               onClick={() => {
                 onClose();
                 onSelect();

@@ -101,7 +101,7 @@ export function ConfirmMetric({ label, value, accent, warning }: ConfirmMetricPr
   return (
     <div>
       <dt className="quiet">{label}</dt>
-      <dd className={classNames(accent && styles.accent, warning && styles.warning)}>{value}</dd>
+      <dd className={classNames(accent && styles.accent, warning && 'danger')}>{value}</dd>
     </div>
   );
 }
