@@ -111,7 +111,7 @@ export function TrashedImageEntry({ job, entry, onRestore, onDeleteForever }: Tr
         </span>
         <span className="faint one-line">{visiblePromptText(promptUsed) ?? '历史版本未记录提示词'}</span>
         {hasFailed && (
-          <span role="alert" className={classNames('quiet danger', styles.failure)}>
+          <span role="alert" className={classNames('quiet danger one-line', styles.failure)}>
             <TriangleAlert size={14} aria-hidden />
             云端操作未完成：{cloudError || '请重试永久删除'}
           </span>
