@@ -146,9 +146,11 @@ export class CanvasWorkflowRunner {
 
   async removeQueueItem(userId: string, projectId: string, itemId: string): Promise<void> {
     this.#returningItems.delete(itemId);
-    // A picture that has just been taken up counts as running, even before that is stored, until it is stopped.
-    if (!this.#stops.executingItems.has(itemId) || this.#stops.canceledItems.has(itemId)) {
-      const item = this.#records.findItem(userId, projectId, itemId);
+    const item = this.#records.findItem(userId, projectId, itemId);
+    const isTakenUp = this.#stops.executingItems.has(itemId);
+    // Until that is stored, nothing has been ordered for it.
+    if (isTakenUp && item?.status === 'pending') this.#stops.canceledItems.add(itemId);
+    if (!isTakenUp || this.#stops.canceledItems.has(itemId)) {
       if (item) this.#removedItems.set(itemId, item);
       await this.#database.removeCanvasQueueItem(userId, projectId, itemId);
     }

@@ -42,7 +42,9 @@ export function createQueueWithdrawals(
   ): Promise<void> => {
     items.forEach(noteWithdrawal);
     return inTurn(async () => {
-      for (const item of items) await change(item);
+      // At once: the workflow takes up what is still in the queue, and may have begun with some of them.
+      const { queueItems } = store.get();
+      await Promise.all(items.map((item) => change(queueItems.find(({ id }) => id === item.id) ?? item)));
       await reload();
     });
   };

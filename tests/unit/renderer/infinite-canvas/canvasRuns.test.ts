@@ -684,6 +684,19 @@ test('a photo that is undone or deleted while the workflow runs is not made', as
   expect(await studio.readCharge()).toBe(price);
 });
 
+test('of many photos that are deleted together while the workflow runs, none is taken up in between', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos(...'red blue gold teal pink lime navy gray plum peru aqua coral'.split(' '));
+  for (let ordered = 0; ordered < 4; ordered += 1) standIn.control.job({ next: { hold: true } });
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  const listOrders = () => studio.database.listPendingImageJobs(studio.userId).filter((job) => job.remoteJobId);
+  await vi.waitUntil(() => listOrders().length === 4);
+  canvas.stage.deleteCanvasNodes(['queue']);
+  await vi.waitUntil(() => !studio.workflows.hasActiveWork());
+  expect(await studio.readCharge()).toBe(0);
+});
+
 test('a photo that is taken out of its queue while it is made leaves the board', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
   await addPhotos('teal', 'red');
