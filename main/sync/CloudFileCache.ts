@@ -1,5 +1,6 @@
 import { lstat, stat, unlink } from 'node:fs/promises';
 import { join, parse } from 'node:path';
+import { withoutImportTime } from '../../shared/withoutImportTime.ts';
 import { fitFileName } from '../../shared/node/fitFileName.ts';
 import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
 import { isInsideFolder } from '../../shared/node/isInsideFolder.ts';
@@ -131,13 +132,16 @@ export class CloudFileCache {
   }
 }
 
-/** Each file keeps its name, in a folder of its own: exports are named after photos, and cards know their results by it. */
-function chooseFileName({ id }: CloudLibraryAsset, originalName: string, extension: string): string {
-  const name = parse(originalName).name.replace(forbiddenCharacters, '-');
-  return join(
-    safePathSegment(id),
-    fitFileName(name, (part) => part + extension),
-  );
+/**
+ * A file that is known by its name keeps it, in a folder of its own: exports are called after imported photos, a workflow's
+ * copies after their content, and a card knows by the names of its results for which product each was made.
+ */
+function chooseFileName({ id, sha256 }: CloudLibraryAsset, originalName: string, extension: string): string {
+  const { name } = parse(originalName);
+  const isKnown = withoutImportTime(name) !== name || name === sha256 || /^image-[\da-f]{24}$/.test(name);
+  if (!isKnown) return safePathSegment(id) + extension;
+  const ownName = fitFileName(name.replace(forbiddenCharacters, '-'), (part) => part + extension);
+  return join(safePathSegment(id), ownName);
 }
 
 function safePathSegment(text: string): string {

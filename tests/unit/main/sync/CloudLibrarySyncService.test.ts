@@ -808,8 +808,9 @@ test('a photo that works were made from arrives once, with its name', async () =
 
 test('what a card has made keeps its name, by which the card knows the product', async () => {
   const [studio, laptop] = [await openComputer(), await openComputer()];
-  const resultPath = await studio.addFile('image-1.png');
-  const card = createNode('card', { resultPath, resultProducts: { 'image-1.png': 'cup.jpg' } });
+  const name = 'image-2d705cbf3d162bd980f5af02.png';
+  const resultPath = await studio.addFile(name);
+  const card = createNode('card', { resultPath, resultProducts: { [name]: 'cup.jpg' } });
   const { id } = await studio.database.saveCanvasProject(studio.userId, createWorkflow([card]));
   await settle(studio, laptop);
   const [received] = laptop.database.getCanvasProject(laptop.userId, id)!.workflowNodes;
