@@ -138,7 +138,7 @@ export class CloudFileCache {
  */
 function chooseFileName({ id, sha256 }: CloudLibraryAsset, originalName: string, extension: string): string {
   const { name } = parse(originalName);
-  const isKnown = withoutImportTime(name) !== name || name === sha256 || /^image-[\da-f]{24}$/.test(name);
+  const isKnown = withoutImportTime(name) !== name || name === sha256 || /^(image|video)-[\da-f]{16,24}$/.test(name);
   if (!isKnown) return safePathSegment(id) + extension;
   const ownName = fitFileName(name.replace(forbiddenCharacters, '-'), (part) => part + extension);
   return join(safePathSegment(id), ownName);
