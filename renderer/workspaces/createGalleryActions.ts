@@ -14,7 +14,7 @@ import {
 } from './createPreviewRecords.ts';
 import { listVisibleVideos } from './deriveVideoWorkspace.ts';
 import { presetName, videoModelDisplayName } from '../works/displayNames.ts';
-import { importedImageName } from '../works/fileNames.ts';
+import { importedImageName } from '../works/pictureNames.ts';
 import {
   galleryItemMediaType,
   imageGalleryItems,

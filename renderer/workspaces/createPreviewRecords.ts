@@ -11,7 +11,8 @@ import type { GalleryItem } from '../../shared/records/library.ts';
 import { toFileUrl } from '../utils/toFileUrl.ts';
 import { uiTexts } from '../ui/uiTexts.ts';
 import { imageModelDisplayName, pixelSizeLabel, presetName, videoModelDisplayName } from '../works/displayNames.ts';
-import { fileNameFromPath, importedImageName, workExportName } from '../works/fileNames.ts';
+import { fileNameFromPath } from '../../shared/fileNames.ts';
+import { importedImageName, workExportName } from '../works/pictureNames.ts';
 import {
   isRequestFieldKnown,
   summarizeImageJobParameters,

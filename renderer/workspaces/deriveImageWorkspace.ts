@@ -14,7 +14,7 @@ import { findBalance, canPay } from '../page/walletPoints.ts';
 import type { AppState, FailureEntry } from '../page/AppState.ts';
 import { imageAspectRatioOptions, isCommerceRatio } from '../works/commerceAspectRatios.ts';
 import { imageModelDisplayName, imageQualityIds, qualityLabel, qualityOption } from '../works/displayNames.ts';
-import { importedImageName } from '../works/fileNames.ts';
+import { importedImageName } from '../works/pictureNames.ts';
 import {
   capabilityInputKind,
   type CapabilityInputValidation,

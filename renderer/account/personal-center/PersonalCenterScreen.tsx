@@ -1,6 +1,6 @@
 import { useGalleryPaths, usePage, usePageState } from '../../page/usePage.ts';
 import { withTodayUsage } from '../../page/withTodayUsage.ts';
-import { toExportImageEntry } from '../../works/fileNames.ts';
+import { toExportImageEntry } from '../../works/pictureNames.ts';
 import { PersonalCenterPage } from './PersonalCenterPage.tsx';
 
 /** Joins the personal centre to the state of the app. */

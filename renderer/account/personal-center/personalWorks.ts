@@ -13,7 +13,7 @@ import {
   unknownSize,
   videoModelDisplayName,
 } from '../../works/displayNames.ts';
-import { givenFileName, stripExtension } from '../../works/fileNames.ts';
+import { givenFileName, stripExtension } from '../../../shared/fileNames.ts';
 import { isStoppingJob, isVideoJob, jobStatusLabels } from '../../works/jobRecords.ts';
 import { formatBeijingDate } from '../../utils/beijingDays.ts';
 

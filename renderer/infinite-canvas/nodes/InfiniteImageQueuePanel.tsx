@@ -1,7 +1,7 @@
 import { Plus, X } from 'lucide-react';
 import { withoutImportTime } from '../../../shared/withoutImportTime.ts';
 import { Button } from '../../ui/Button.tsx';
-import { fileNameFromPath } from '../../works/fileNames.ts';
+import { fileNameFromPath } from '../../../shared/fileNames.ts';
 import { createImageDropTarget, type ImageDragStart } from '../stage/imageDrags.ts';
 import { DraggableImage } from './DraggableImage.tsx';
 import styles from './ImagePanels.module.css';

@@ -1,7 +1,7 @@
 import type { CanvasRepairSource } from '../../../shared/records/canvas.ts';
 import { toFileUrl } from '../../utils/toFileUrl.ts';
 import { imageModelDisplayName, providerDisplayName, videoModelDisplayName } from '../../works/displayNames.ts';
-import { fileNameFromPath } from '../../works/fileNames.ts';
+import { fileNameFromPath } from '../../../shared/fileNames.ts';
 import type { ImagePreviewRecord, VideoPreviewRecord } from '../../works/previewRecords.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { deriveDisplayedNodes, type DisplayedCanvasNode, findDisplayedNode } from '../runs/displayedNodes.ts';

@@ -5,7 +5,7 @@ import { mapWithLimit } from '../../../shared/mapWithLimit.ts';
 import type { ImportedImage } from '../../../shared/records/images.ts';
 import type { CanvasQueueItem } from '../../../shared/records/workflow.ts';
 import { uniqueValues } from '../../../shared/uniqueValues.ts';
-import { fileNameFromPath } from '../../works/fileNames.ts';
+import { fileNameFromPath } from '../../../shared/fileNames.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { isTerminalRunStep } from './canvasRunSteps.ts';
 import { removeImageFromQueueNode } from './queueNodeImages.ts';

@@ -1,7 +1,7 @@
 import { deriveOnce } from '../../../shared/deriveOnce.ts';
 import { reachNodes } from '../../../shared/infiniteCanvas/reachNodes.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
-import { fileNameFromPath } from '../../works/fileNames.ts';
+import { fileNameFromPath } from '../../../shared/fileNames.ts';
 import { groupEdgesByTarget } from './nodeInputs.ts';
 
 // Which product a node has worked for when the page ran it. Products are named by their copies in the queue, and results

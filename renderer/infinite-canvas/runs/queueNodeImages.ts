@@ -1,7 +1,7 @@
 import { sameAssetPath } from '../../../shared/assetPathIdentity.ts';
 import { listTickedImages } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
-import { fileNameFromPath } from '../../works/fileNames.ts';
+import { fileNameFromPath } from '../../../shared/fileNames.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
 

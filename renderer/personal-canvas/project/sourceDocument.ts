@@ -1,6 +1,6 @@
 import { sameAssetPath } from '../../../shared/assetPathIdentity.ts';
 import type { CanvasRepairSource } from '../../../shared/records/canvas.ts';
-import { fileNameFromPath } from '../../works/fileNames.ts';
+import { fileNameFromPath } from '../../../shared/fileNames.ts';
 import { cloneDocument } from '../engine/document/cloneDocument.ts';
 import { createPersonalCanvasDocument } from '../engine/document/createPersonalCanvasDocument.ts';
 import { toStoredCrop } from '../engine/geometry/cropGeometry.ts';

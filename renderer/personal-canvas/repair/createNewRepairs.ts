@@ -1,7 +1,7 @@
 import type { CanvasAiEditResult, CanvasRepairSource } from '../../../shared/records/canvas.ts';
 import type { ImageDimensions } from '../../../shared/records/images.ts';
 import { withoutImportTime } from '../../../shared/withoutImportTime.ts';
-import { fileNameFromPath } from '../../works/fileNames.ts';
+import { fileNameFromPath } from '../../../shared/fileNames.ts';
 import { createBlankProject } from './createBlankProject.ts';
 import type { RepairStore } from './createRepairSession.ts';
 import { newProjectOptions } from './RepairViewProps.ts';

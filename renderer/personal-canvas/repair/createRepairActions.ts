@@ -10,7 +10,7 @@ import type { ImageMimeType } from '../../../shared/records/images.ts';
 import { keepReferences } from '../../utils/keepReferences.ts';
 import { describeDivision } from '../../page/describeDivision.ts';
 import { readExportFolder } from '../../page/pageStorage.ts';
-import { stripExtension } from '../../works/fileNames.ts';
+import { stripExtension } from '../../../shared/fileNames.ts';
 import type {
   AiEditRunRequest,
   EditorTile,

@@ -1,6 +1,6 @@
 import type { ImportedImage } from '../../../shared/records/images.ts';
 import { toFileUrl } from '../../utils/toFileUrl.ts';
-import { fileNameFromPath } from '../../works/fileNames.ts';
+import { fileNameFromPath } from '../../../shared/fileNames.ts';
 import type { PersonalCanvasOverlayImage } from '../editor/editorProps.ts';
 
 const toOverlayImage = ({ sourceImagePath, dimensions }: ImportedImage, title: string): PersonalCanvasOverlayImage => ({

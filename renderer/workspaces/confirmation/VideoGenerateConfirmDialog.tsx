@@ -4,7 +4,7 @@ import type { VideoGenerationRequest } from '../../../shared/records/generation.
 import type { ImportedImage } from '../../../shared/records/images.ts';
 import type { VideoSettlementMode } from '../../../shared/records/models.ts';
 import { formatBalance } from '../../page/walletPoints.ts';
-import { importedImageName } from '../../works/fileNames.ts';
+import { importedImageName } from '../../works/pictureNames.ts';
 import { GenerationSummaryDialog } from './GenerationSummaryDialog.tsx';
 
 interface VideoGenerateConfirmDialogProps {

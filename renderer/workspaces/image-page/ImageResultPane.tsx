@@ -3,7 +3,7 @@ import { useGalleryPaths, usePage, usePageState } from '../../page/usePage.ts';
 import { findImageObstacle, listVisibleImageWorks } from '../deriveImageWorkspace.ts';
 import { FailureStack } from '../results/FailureStack.tsx';
 import { ImageResultSummary } from '../results/ImageResultSummary.tsx';
-import { workExportName } from '../../works/fileNames.ts';
+import { workExportName } from '../../works/pictureNames.ts';
 import { failedPresetIds } from '../../works/jobRecords.ts';
 import { ResultEmptyState } from '../results/ResultEmptyState.tsx';
 import { ResultFailureCard } from '../results/ResultFailureCard.tsx';

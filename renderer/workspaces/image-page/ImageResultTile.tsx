@@ -9,7 +9,7 @@ import { Picture } from '../../ui/Picture.tsx';
 import { toImagePreview } from '../createPreviewRecords.ts';
 import { listVisibleImageWorks } from '../deriveImageWorkspace.ts';
 import { presetName } from '../../works/displayNames.ts';
-import { toExportImageEntry } from '../../works/fileNames.ts';
+import { toExportImageEntry } from '../../works/pictureNames.ts';
 import { joinSentences } from '../../works/joinSentences.ts';
 import { usePictureMenu } from '../../works/usePictureMenu.tsx';
 import { ResultTile } from '../results/ResultTile.tsx';

@@ -4,7 +4,7 @@ import { errorMessage } from '../../utils/errorMessage.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
 import { Button } from '../../ui/Button.tsx';
 import { PartError } from '../../ui/PartError.tsx';
-import { fileNameFromPath } from '../../works/fileNames.ts';
+import { fileNameFromPath } from '../../../shared/fileNames.ts';
 import { joinSentences } from '../../works/joinSentences.ts';
 import type { VideoPreviewRecord } from '../../works/previewRecords.ts';
 import { RetryingVideo } from '../results/RetryingVideo.tsx';

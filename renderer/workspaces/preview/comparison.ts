@@ -1,7 +1,7 @@
 import type { ImportedImage } from '../../../shared/records/images.ts';
 import { withoutImportTime } from '../../../shared/withoutImportTime.ts';
 import { previewImageKey, withPreviewFileNames } from '../createPreviewRecords.ts';
-import { fileNameFromPath } from '../../works/fileNames.ts';
+import { fileNameFromPath } from '../../../shared/fileNames.ts';
 import type { ComparisonLibraryImage, ImagePreviewRecord } from '../../works/previewRecords.ts';
 import type { PreviewViewState } from './previewViewport.ts';
 

@@ -5,7 +5,7 @@ import {
   isTerminalStatus,
   queueStatusLabel,
 } from '../../works/generationQueue.ts';
-import { importedImageName } from '../../works/fileNames.ts';
+import { importedImageName } from '../../works/pictureNames.ts';
 import type { ImageQueueItem, ImageQueueSnapshot } from '../../works/queueRecords.ts';
 import {
   changeItem,

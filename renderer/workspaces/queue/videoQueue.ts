@@ -1,6 +1,6 @@
 import type { VideoGenerationRequest } from '../../../shared/records/generation.ts';
 import { cloneImportedImage, countItems, hasActiveItems, queueStatusLabel } from '../../works/generationQueue.ts';
-import { importedImageName } from '../../works/fileNames.ts';
+import { importedImageName } from '../../works/pictureNames.ts';
 import type { VideoQueueItem, VideoQueueSnapshot } from '../../works/queueRecords.ts';
 import {
   changeItem,

@@ -12,7 +12,8 @@ import { readExportFolder, storeExportFolder } from '../../page/pageStorage.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
 import { findImageResultJob, listVisibleImageWorks } from '../deriveImageWorkspace.ts';
 import { signVisibleVideos } from '../deriveVideoWorkspace.ts';
-import { fileNameFromPath, toExportImageEntry } from '../../works/fileNames.ts';
+import { fileNameFromPath } from '../../../shared/fileNames.ts';
+import { toExportImageEntry } from '../../works/pictureNames.ts';
 import { findVideoJobWith, isVideoJob } from '../../works/jobRecords.ts';
 
 const doneTime = 1600;

@@ -6,7 +6,7 @@ import { Facts } from '../../../ui/Facts.tsx';
 import { IconButton } from '../../../ui/IconButton.tsx';
 import { PrivateImage } from '../../../ui/PrivateImage.tsx';
 import { qualityLabel } from '../../../works/displayNames.ts';
-import { givenFileName } from '../../../works/fileNames.ts';
+import { givenFileName } from '../../../../shared/fileNames.ts';
 import { formatPreviewTime } from '../../../workspaces/preview/PreviewFacts.tsx';
 import { PreviewFrame } from '../../../workspaces/preview/PreviewFrame.tsx';
 import factStyles from '../../../workspaces/preview/PreviewFacts.module.css';

@@ -1,5 +1,5 @@
 import { ImageOff } from 'lucide-react';
-import { fileNameFromPath } from '../../../works/fileNames.ts';
+import { fileNameFromPath } from '../../../../shared/fileNames.ts';
 import { activeLayerOf } from '../activeLayerOf.ts';
 import { listMissingLayers } from '../listMissingLayers.ts';
 import { useEditorState } from '../useEditor.ts';

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { exportOriginalName, fileNameFromPath } from '../../../../renderer/works/fileNames.ts';
+import { fileNameFromPath } from '../../../../shared/fileNames.ts';
+import { exportOriginalName } from '../../../../renderer/works/pictureNames.ts';
 import {
   describeImageJobParameters,
   resolveJobPromptInfo,

@@ -6,8 +6,6 @@ import { findProductName, type Work } from '../../shared/productOrigins.ts';
 import { withoutImportTime } from '../../shared/withoutImportTime.ts';
 import { presetName } from './displayNames.ts';
 
-export { fileNameFromPath, givenFileName, stripExtension } from '../../shared/fileNames.ts';
-
 /** The name that the user gave a picture, without what the import and other steps added to it. */
 export function exportOriginalName(sourcePath: string | undefined, imagePath?: string): string {
   const name = fileNameFromPath(sourcePath || imagePath, '图片')
