@@ -63,7 +63,9 @@ export function LegacyPersonalCanvasViewer({ project, onBack, onFlatten, onExpor
           项目列表
         </Button>
         <div className={styles.names}>
-          <strong title={project.title}>{project.title}</strong>
+          <strong title={project.title} className="one-line">
+            {project.title}
+          </strong>
           <small>旧版自由画布 · 只读</small>
         </div>
         <Button icon={Download} disabled={running !== null} onClick={() => void run('export', onExport)}>

@@ -1,9 +1,7 @@
 import { TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
 import { errorMessage } from '../../utils/errorMessage.ts';
-import { Button } from '../../ui/Button.tsx';
 import { Dialog } from '../../ui/Dialog.tsx';
-import styles from './DeleteProjectsDialog.module.css';
 
 interface DeleteProjectsDialogProps {
   ids: readonly string[];
@@ -53,19 +51,10 @@ export function DeleteProjectsDialog({ ids, title, onDelete, onClose, onDeleted 
       isBusy={isBusy}
       closesOutside
       onClose={onClose}
-      buttons={
-        <>
-          <Button size="large" data-safe disabled={isBusy} onClick={onClose}>
-            取消
-          </Button>
-          <Button size="large" variant="danger" isBusy={isBusy} disabled={isBusy} onClick={() => void remove()}>
-            {texts.confirm}
-          </Button>
-        </>
-      }
+      decision={{ label: texts.confirm, isDangerous: true, onTake: () => void remove() }}
     >
       {error && (
-        <p role="alert" className={styles.error}>
+        <p role="alert" className="quiet danger">
           {error}
         </p>
       )}

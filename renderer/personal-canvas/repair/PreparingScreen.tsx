@@ -13,7 +13,7 @@ interface PreparingScreenProps {
 export function PreparingScreen({ hasFailed, message, onBack }: PreparingScreenProps) {
   return (
     <div role={hasFailed ? 'alert' : 'status'} aria-busy={!hasFailed} className={styles.screen}>
-      {hasFailed ? <CircleAlert size={24} className={styles.failure} aria-hidden /> : <Spinner size={24} />}
+      {hasFailed ? <CircleAlert size={24} className="danger" aria-hidden /> : <Spinner size={24} />}
       <h2>{hasFailed ? '无法打开修图项目' : '正在准备原始尺寸修图项目…'}</h2>
       {message && <p>{message}</p>}
       <Button onClick={onBack}>{hasFailed ? '返回项目列表' : '取消'}</Button>

@@ -84,7 +84,7 @@ export function RepairProjectHub({ list, onOpen, onCreateBlank, onCreateFromImag
       </header>
       <div className={styles.intro}>
         <h1>AI修图</h1>
-        <p>每张图片都会保存为独立修图项目，随时退出，也能稍后继续编辑。</p>
+        <p className="muted">每张图片都会保存为独立修图项目，随时退出，也能稍后继续编辑。</p>
         {creationError && (
           <p role="alert" className={styles.failure}>
             {creationError}
@@ -96,8 +96,8 @@ export function RepairProjectHub({ list, onOpen, onCreateBlank, onCreateFromImag
         <>
           <div className={styles.head}>
             <h2>我的修图项目</h2>
-            <span className={styles.note}>按最近更新时间排列</span>
-            <span className={styles.count}>{cards.length} 个项目</span>
+            <span className={classNames('faint', styles.note)}>按最近更新时间排列</span>
+            <span className="faint">{cards.length} 个项目</span>
             {chosenIds === null ? (
               <Button size="small" variant="plain" icon={ListChecks} onClick={() => setChosenIds([])}>
                 多选

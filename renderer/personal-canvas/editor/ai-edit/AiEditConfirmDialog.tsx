@@ -1,5 +1,4 @@
 import { Aperture, Image as ImageIcon, TriangleAlert } from 'lucide-react';
-import { Button } from '../../../ui/Button.tsx';
 import { Dialog } from '../../../ui/Dialog.tsx';
 import { Facts } from '../../../ui/Facts.tsx';
 import { Picture } from '../../../ui/Picture.tsx';
@@ -41,16 +40,8 @@ function PendingEdit({ pending }: { pending: PendingAiEditQuote }) {
       title={`确认 ${getAiEditOperation(quote.operation).label}`}
       closesOutside
       onClose={aiEdits.discardAiEditQuote}
-      buttons={
-        <>
-          <Button size="large" data-safe onClick={aiEdits.discardAiEditQuote}>
-            返回修改
-          </Button>
-          <Button size="large" variant="primary" onClick={() => void aiEdits.runConfirmedAiEdit()}>
-            确认并生成
-          </Button>
-        </>
-      }
+      cancelLabel="返回修改"
+      decision={{ label: '确认并生成', onTake: () => void aiEdits.runConfirmedAiEdit() }}
     >
       <div className={styles.content}>
         <figure className={styles.upload}>

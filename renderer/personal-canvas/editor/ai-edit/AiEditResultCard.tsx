@@ -41,7 +41,7 @@ export function AiEditResultCard({ task }: { task: FinishedAiEditTask }) {
       </div>
       <div className={styles.facts}>
         <strong>{getAiEditOperation(task.operation).label}</strong>
-        <span>
+        <span className="quiet">
           {dimensions.width} × {dimensions.height} · {chargedPoints} 积分
         </span>
       </div>

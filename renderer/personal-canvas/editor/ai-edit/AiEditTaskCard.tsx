@@ -21,7 +21,7 @@ export function AiEditTaskCard({ task }: { task: CanvasAiEditTask }) {
   const willGoOn = status === 'failed' && recoverable;
   return (
     <article className={styles.card}>
-      {isRunning ? <Spinner size={16} /> : <TriangleAlert size={16} className={styles.caution} aria-hidden />}
+      {isRunning ? <Spinner size={16} /> : <TriangleAlert size={16} className="danger" aria-hidden />}
       <div className={styles.words}>
         <strong>
           {getAiEditOperation(operation).label} · {statusWords[status]}

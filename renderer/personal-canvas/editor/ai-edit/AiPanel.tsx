@@ -113,7 +113,7 @@ function InputScope() {
         ]}
         onChange={(aiInputScope) => store.set({ aiInputScope })}
       />
-      <p className={optionStyles.note}>{explanations[scope]}</p>
+      <p className="quiet">{explanations[scope]}</p>
     </div>
   );
 }

@@ -31,8 +31,10 @@ export function ReferencePicture({ annotationId, number, image, addLabel, remove
         <>
           <Picture src={image.imageUrl} alt="注释参考图" fit="cover" className={styles.thumbnail} />
           <div className={styles.words}>
-            <span title={image.title}>{image.title || '参考图'}</span>
-            {number && <small>仅用于注释 #{number}</small>}
+            <span title={image.title} className="one-line">
+              {image.title || '参考图'}
+            </span>
+            {number && <small className="one-line">仅用于注释 #{number}</small>}
           </div>
           <Button variant="plain" size="small" title="更换参考图" onClick={pick}>
             更换

@@ -52,7 +52,7 @@ export function AdjustmentOptions() {
             />
           );
         })}
-        <p className={optionStyles.note}>{note}</p>
+        <p className="quiet">{note}</p>
       </div>
     </>
   );

@@ -14,7 +14,7 @@ export function HistogramView({ histogram }: { histogram: ImageHistogram | null 
           <path key={name} className={styles[name]} d={histogramPath(histogram[name], histogram.maximum)} />
         ))}
       </svg>
-      <figcaption>
+      <figcaption className="quiet">
         <span>暗部</span>
         <span>中间调</span>
         <span>高光</span>

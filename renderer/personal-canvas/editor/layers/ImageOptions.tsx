@@ -15,7 +15,7 @@ export function ImageOptions() {
       <Button icon={ImagePlus} disabled={!isIdle} onClick={() => void imageLayers.pickOverlayImage()}>
         继续添加图片
       </Button>
-      <p className={optionStyles.note}>拖动图片移动，拖四角缩放；四角透视可让图片贴合倾斜的平面。</p>
+      <p className="quiet">拖动图片移动，拖四角缩放；四角透视可让图片贴合倾斜的平面。</p>
     </div>
   );
 }

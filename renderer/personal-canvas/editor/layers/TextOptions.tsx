@@ -136,7 +136,7 @@ export function TextOptions() {
       <Button icon={Plus} disabled={!isIdle} onClick={() => textLayers.addTextLayer()}>
         添加到画布中央
       </Button>
-      <p className={optionStyles.note}>也可以直接在图片上单击要放文字的位置；拖动文字移动，拖四角缩放。</p>
+      <p className="quiet">也可以直接在图片上单击要放文字的位置；拖动文字移动，拖四角缩放。</p>
     </div>
   );
 }

@@ -90,7 +90,7 @@ function CloneOptions() {
       >
         {hasSample ? '重新取样' : '取样'}
       </Button>
-      <p className={styles.note}>Alt + 单击也可快速取样，随后涂抹目标区域。</p>
+      <p className="quiet">Alt + 单击也可快速取样，随后涂抹目标区域。</p>
     </>
   );
 }
@@ -116,7 +116,7 @@ function SmartFillOptions() {
           onChange={(patchRadius) => change({ patchRadius })}
         />
       )}
-      <p className={styles.note}>
+      <p className="quiet">
         自动适合大多数商品图；纹理适合包装、布料和木纹；平滑适合纯色或渐变背景。请只涂住要删除的物体。
       </p>
     </>

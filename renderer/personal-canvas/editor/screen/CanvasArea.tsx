@@ -61,7 +61,7 @@ function LoadingPicture() {
       <div role="status" className={styles.card}>
         <Spinner />
         <strong>正在准备修复画布</strong>
-        <p>保留原始尺寸，并创建流畅的交互预览。</p>
+        <p className="quiet">保留原始尺寸，并创建流畅的交互预览。</p>
       </div>
     </>
   );
@@ -71,9 +71,9 @@ function LoadError() {
   const message = useEditorState((state) => state.loadError);
   return (
     <div role="alert" className={styles.card}>
-      <ImageOff size={20} aria-hidden />
+      <ImageOff size={20} className="danger" aria-hidden />
       <strong>图片加载失败</strong>
-      <p>{message}</p>
+      <p className="quiet">{message}</p>
     </div>
   );
 }

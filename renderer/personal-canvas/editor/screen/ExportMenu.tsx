@@ -63,7 +63,7 @@ function ExportPopover() {
     <div className={styles.bridge}>
       <div role="dialog" aria-label="导出修复图片" tabIndex={-1} className={styles.popover}>
         <header className={styles.head}>
-          <PackageCheck size={16} aria-hidden />
+          <PackageCheck size={16} className="muted" aria-hidden />
           <strong>{target.kind === 'image' ? '单独导出图片' : '完成修复'}</strong>
           <IconButton
             icon={X}
@@ -74,7 +74,7 @@ function ExportPopover() {
           />
         </header>
         <fieldset disabled={isBusy} className={styles.formats}>
-          <legend>选择导出格式</legend>
+          <legend className="quiet">选择导出格式</legend>
           {formats.map((id) => (
             <label key={id} className={styles.format}>
               <input
@@ -90,14 +90,14 @@ function ExportPopover() {
           ))}
         </fieldset>
         {format === 'psd' && (
-          <p className={styles.note}>
+          <p className="quiet">
             PSD 保留独立像素图层、图层名称与透明度，文字和蒙版效果栅格化。
             {target.kind === 'canvas' && hasAdjustments && '自定义调整保存在合成预览中，原图层保留于隐藏组；'}
             不会修改当前画布。
           </p>
         )}
         {missing && (
-          <p role="alert" className={styles.warning}>
+          <p role="alert" className="quiet danger">
             {missing}的图片暂时无法读取，现在导出的内容会缺少它。
           </p>
         )}

@@ -44,7 +44,7 @@ export function SelectionOptions() {
               onChange={(chosen) => change({ mode: chosen })}
             />
             <BrushSliders sizeLabel="画笔大小" hardnessLabel="边缘硬度" />
-            <p className={styles.note}>按住 Alt 可临时切换为减去模式；选区会限制后续修复、调整和 AI 编辑。</p>
+            <p className="quiet">按住 Alt 可临时切换为减去模式；选区会限制后续修复、调整和 AI 编辑。</p>
           </>
         )}
         <div className={styles.pair}>
@@ -98,7 +98,7 @@ export function SelectionOptions() {
         <Button variant="primary" disabled={!canRefine} onClick={() => void pointerTools.runRefineSelection()}>
           智能优化选区边缘
         </Button>
-        <p className={styles.note}>羽化会柔化选择边缘，让修复与原图自然融合。</p>
+        <p className="quiet">羽化会柔化选择边缘，让修复与原图自然融合。</p>
       </div>
     </>
   );

@@ -39,7 +39,7 @@ export function SliderField({
   return (
     <div className={styles.field}>
       <div className={styles.head}>
-        <span className={styles.label}>{label}</span>
+        <span className={classNames('muted one-line', styles.label)}>{label}</span>
         {onReset && defaultValue !== undefined && (
           <button
             type="button"
@@ -68,7 +68,7 @@ export function SliderField({
           }}
           onBlur={() => setTyped(null)}
         />
-        {unit && <span className={styles.unit}>{unit}</span>}
+        {unit && <span className={classNames('quiet', styles.unit)}>{unit}</span>}
       </div>
       <Slider label={label} value={value} min={min} max={max} step={step} disabled={disabled} onChange={onChange} />
     </div>

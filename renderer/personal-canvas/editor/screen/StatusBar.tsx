@@ -30,7 +30,7 @@ export function StatusBar() {
       </span>
       {missing && (
         <>
-          <ImageOff size={14} aria-hidden className={styles.warning} />
+          <ImageOff size={14} className="danger" aria-hidden />
           <span className={styles.name} title={`${missing}：保存不会丢掉它。文件恢复后会自动显示。`}>
             缺少图片：{missing}
           </span>
