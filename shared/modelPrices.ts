@@ -25,7 +25,7 @@ const tencentVodPrices = 'https://cloud.tencent.com/document/product/266/2838';
 
 type PriceRow = [modelId: string, displayName: string, points: number];
 
-/** A model without a row costs as much as the first of its provider. */
+/** For estimates: the backend names what is paid. A model without a row costs as much as the first of its provider. */
 export const modelPrices: readonly ImageModelPrice[] = [
   ...priceImages('volcano', arkPrices, '积分按火山方舟 Seedream 公开价格约 1.5 倍并向上取偶数估算。', [
     ['doubao-seedream-5-0-260128', 'Doubao Seedream 5.0', 4],

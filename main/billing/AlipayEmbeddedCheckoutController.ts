@@ -84,8 +84,8 @@ export class AlipayEmbeddedCheckoutController {
   }
 
   /**
-   * No machine has the sandbox's name; the backend that sells through it answers in its place, and for no other: behind
-   * a redirect may lie a page of the seller's own network.
+   * The sandbox's name leads nowhere: the backend that sells through it answers in its place. A redirect could lead into
+   * the seller's own network.
    */
   #fetchSandboxPage(url: string): Promise<Response> {
     const { pathname, search } = new URL(url);

@@ -25,7 +25,7 @@ export class UsageReservations {
     const note = 'Product video generation reserve.';
     return this.#reserve('video', request, estimateVideoRequestCostCents(request), note);
   }
-  /** Charges the part of the estimate that the finished images are of those asked for. */
+  /** Charges the finished images' share of the estimate. */
   async commitProductUsage(reservationId: string, job: ImageGenerationJob) {
     const { presetIds, outputCount } = job.request;
     const askedCount = Math.max(1, presetIds.length) * Math.max(1, outputCount);

@@ -79,7 +79,7 @@ export function createGenerationJobEndpoints(
     return readManagedVideoJob(await transport.managedJsonRequestWithSession(captured, videoJobs, init, context));
   }
 
-  /** What is told of a job when it is asked for, or after `action`. */
+  /** Asks for a job, or for `action` on it. Both are answered with the job. */
   function follow<Job>(jobs: string, read: (answer: unknown) => Job, method = 'GET', action = '') {
     return async (jobId: string, context?: ManagedRequestContext): Promise<Job> => {
       const endpoint = `${jobs}/${encodeURIComponent(jobId)}${action}`;

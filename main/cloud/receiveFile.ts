@@ -6,7 +6,7 @@ import type { ImageRetryOptions } from './retryOptions.ts';
 export interface FileRequest {
   /** Asks for the file once more, with these headers. */
   askAgain: (headers: Record<string, string>, signal?: AbortSignal) => Promise<Response>;
-  /** Without it that is left to the line. */
+  /** Without it a step may take any time. */
   wait?: Wait;
   timing: Required<ImageRetryOptions>;
   signal?: AbortSignal;

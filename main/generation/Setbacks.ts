@@ -44,7 +44,7 @@ export class Setbacks {
     return { setback: !isTaken && findObstacle(failure) === 'credits' ? 'unpaid' : 'over', failure };
   }
 
-  /** Unless the user has not let the job rest. After too many denials the failure is the job's end. */
+  /** Retries during the rest don't count. After too many denials the failure is the job's end. */
   #note(jobId: string, error: unknown): unknown {
     const obstacle = findObstacle(error);
     const isDiskFull = obstacle === 'disk';

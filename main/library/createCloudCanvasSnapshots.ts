@@ -33,7 +33,7 @@ export interface CloudCanvasSnapshot {
 }
 
 const mostRuns = 100_000;
-/** Those of more than a thousand products. Every change sends them all, and clouds don't take items of any size. */
+/** Enough for more than a thousand products. Every change sends them all, and clouds don't take items of any size. */
 const mostRunBytes = 16 * 1024 ** 2;
 const listTables = { versions: 'canvas_project_versions', queue: 'canvas_queue_items' };
 
@@ -110,8 +110,8 @@ export function createCloudCanvasSnapshots(store: LibraryStore) {
       store.run('UPDATE canvas_queue_items SET id = ?, created_at = ? WHERE id = ?', names);
     }
     writeCanvasQueueItem(store, item);
-    // What somebody has queued, changed or stopped elsewhere since is not made here before it is run here. One that only has
-    // another place goes on.
+    // What was queued, changed or stopped elsewhere isn't made here until somebody runs it here. Another place in the queue
+    // changes nothing.
     const isDecidedThere = own?.id === item.id && own.updatedAt !== item.updatedAt && own.sortOrder === item.sortOrder;
     if (!own || isDecidedThere) workflows.writeAgreedPoints([item.id], {});
   }

@@ -42,7 +42,7 @@ export function createWorkspaceRecords(store: LibraryStore) {
   return {
     getGenerationWorkspaceSnapshot,
 
-    /** For the end: whoever reads only a user's own row would take finished entries for open ones. */
+    /** At the app's end: an app that reads only a user's own row would take finished entries for open ones. */
     writeWorkspacesWhole(): void {
       const rows = store.rows('SELECT user_id FROM generation_workspaces WHERE user_id LIKE ?', [`%${changeMark}`]);
       for (const row of rows) {

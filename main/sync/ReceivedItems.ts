@@ -48,7 +48,7 @@ export class ReceivedItems {
   ): Promise<void> {
     const library = this.#library;
     const localId = localIdForCloudItem(item);
-    // Works keep their files in the recycle bin, also those that the library has lost. All others go, and works of others.
+    // Works that were once here keep their files for the recycle bin, also if the library has lost them. All else goes.
     const isInBin = own ?? (version.assets.length > 0 && library.hasEverSent(item.kind, localId));
     const isGone = Boolean(version.deletedAt) && (item.kind !== 'history_job' || !isInBin);
     const payload = isGone ? undefined : await this.resolveCloudPaths(version, own);

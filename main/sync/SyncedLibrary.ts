@@ -137,7 +137,7 @@ export class SyncedLibrary {
     return this.storeEntity(entity, describeParts(item.kind, item.payload));
   }
 
-  /** As `agreeOn` for a record that was just stored: what is kept in another way here, as a copy's own ids, is no change. */
+  /** Like `agreeOn`, for a record that was just stored: what is kept otherwise here, as a copy's own ids, is no change. */
   async agreeOnTaken(item: CloudLibraryItem): Promise<void> {
     await this.agreeOn(item);
     const localId = localIdForCloudItem(item);

@@ -10,7 +10,7 @@ export interface KnownStates {
   kind: CloudSyncKind;
   /** The candidate's. Undefined when the record isn't here. */
   here?: RecordState;
-  /** Then only a deletion on record is one. All else has got lost. */
+  /** Whether its deletion is on record. What is absent without one has got lost. */
   isDeletedHere: boolean;
   /** The item's. */
   there: RecordState;

@@ -70,7 +70,7 @@ export function describeParts(kind: CloudSyncKind, payload: unknown): RecordPart
   };
 }
 
-/** The queues follow from the rest, in an order of their own. */
+/** Leaves out the queues: they follow from the rest, and their order may differ. */
 export const isSameParts = (a: RecordParts, b: RecordParts): boolean =>
   isDeepStrictEqual({ ...a, queues: undefined }, { ...b, queues: undefined });
 

@@ -267,7 +267,7 @@ export class CanvasWorkflowRunner {
     // Without a line an item waits, although the cloud is at work on it.
     const isAtWork = (item: CanvasQueueItem): boolean =>
       item.status === 'running' || (['pending', 'blocked'].includes(item.status) && this.#openOrders.has(item));
-    // Stored anew, what waits is stopped on other computers, too.
+    // Storing what waits stops it on other computers, too.
     const stop = (item: CanvasQueueItem): unknown => {
       if (isAtWork(item)) return this.#cancelItem(item);
       return item.status === 'pending' && storeStop(this.#records.storeItem(item));
@@ -310,7 +310,7 @@ export class CanvasWorkflowRunner {
     if (!this.#stops.suspendedUsers.has(userId) && count !== undefined) this.#resumed.set(userId, { count, busyIds });
   }
 
-  /** The app has ended while it was typed: what needs it waits until the user runs it again. */
+  /** The app has ended while a text was typed: what needs that text waits until the user runs it again. */
   async #dropHalfSentence(userId: string, projectId: string): Promise<void> {
     const ready = this.#records.listReady(userId, projectId).map(({ id }) => id);
     const wanted = this.#records.listWanted(userId, projectId).map(({ id }) => id);

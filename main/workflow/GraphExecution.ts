@@ -131,7 +131,7 @@ export class GraphExecution {
 const isCompletedStep = ({ status }: CanvasRunStep): boolean => status === 'completed';
 const isFailedStep = ({ status }: CanvasRunStep): boolean => ['failed', 'blocked', 'canceled'].includes(status);
 
-/** A failure that names nothing as being in the way, not even that nothing was, has only its words to tell it. */
+/** Without any of these members only the words of a failure tell what is in the way. */
 const isBlockingInWords = (error: unknown): error is Error =>
   error instanceof Error &&
   !['obstacle', 'status', 'code'].some((name) => name in error) &&

@@ -1,6 +1,6 @@
 import type { AppDatabase } from '../library/AppDatabase.ts';
 
-/** Works without: all workflows are then looked at each time. */
+/** Without it the runner looks at all workflows each time. */
 type Extra = 'recordChanges';
 
 /** The works library, as far as workflows need it. */

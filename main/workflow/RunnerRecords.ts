@@ -83,7 +83,7 @@ export class RunnerRecords {
     }
   }
 
-  /** Made is what was agreed to on this computer. Where nobody was asked, the workflow's switch decides. */
+  /** What was agreed to on this computer is made. Where nobody was asked, the workflow's switch decides. */
   #readWishes(userId: string, projectId: string): (itemId: string) => boolean {
     const agreed = this.#database.listAgreedPoints(userId, projectId);
     const isMeantToRun = this.isMeantToRun(userId, projectId);

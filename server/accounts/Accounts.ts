@@ -106,7 +106,7 @@ export class Accounts {
     if (owner && owner.id !== userId) throw new HttpError(409, '该账户名称已被使用，请换一个名称。');
   }
 
-  /** Each new account is worth its welcome credits. */
+  /** Somebody could make accounts for their welcome credits alone. */
   #requireCalm(): void {
     const since = new Date(this.#clock().getTime() - 3_600_000).toISOString();
     const recent = this.#database.rows('select 1 from users where created_at > ?', [since]).length;

@@ -15,7 +15,7 @@ export function limitTries(clock: Clock) {
       tries.push({ name, time: now });
       return true;
     },
-    /** Who knows the password may come as often as he likes. */
+    /** Whoever knows the password may come at any time. */
     forget(name: string): void {
       tries = tries.filter((one) => one.name !== name);
     },

@@ -5,7 +5,7 @@ const cloudFile = /(?<!\\)"cloud-asset:\/\/([^"\\]*)"/g;
 /** The same text for the same content, in whatever order its members came. */
 export const toPayloadText = (payload: unknown): string => JSON.stringify(sortMembers(payload));
 
-/** Beforehand, since writing millions of members through a function takes many times as long. */
+/** Sorts before writing: with a function for each member, a large payload would take many times as long. */
 function sortMembers(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(sortMembers);
   if (!isPlainObject(value)) return value;

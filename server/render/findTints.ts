@@ -10,7 +10,7 @@ export async function findGround(photo: Raster): Promise<Raster | undefined> {
   return enlarge({ ...small, data: colours }, photo.width, photo.height);
 }
 
-/** Hardly a shadow on a lit backdrop leaves less of its light. */
+/** Hardly any shadow on a lit backdrop leaves less of its light. */
 const deepestShadow = 0.3;
 
 /** How far the colour of each pixel strays from that of its ground, whatever shadow lies there: shadows hardly tint. */

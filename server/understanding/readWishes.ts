@@ -36,7 +36,7 @@ const samePlace = new RegExp(
 const unasked =
   /不(?:[用需能可许准想得加换改变动写带放是]|要(?!背景$))|别(?![致墅])|勿|没有|避免|除了|保[持留]|适合|适用|卖给|送给|给.{1,6}用|人群|客户|顾客|买家/;
 
-/** Looks for what is known, each by itself; the rest of a text is nobody's business. */
+/** Looks for each known wish by itself. All else in a text changes nothing. */
 export function readWishes(text: string): Wishes {
   const { rest, ...written } = takeWords(text);
   const phrases = splitPhrases(rest);

@@ -36,7 +36,7 @@ export async function fetchAccountAvatar(
   };
   const headers = {
     ...init.headers,
-    // The announced length of a compressed answer is not that of its content, by which it is checked.
+    // The content is checked by its announced length, which a compressed answer doesn't tell.
     'Accept-Encoding': 'identity',
     'X-Tovira-UserId': capture.userId,
   };

@@ -24,7 +24,7 @@ export function claimPromptIdempotencyKey(
   return { result: { entry, isNew: true }, hasChanged: true };
 }
 
-/** Nobody asks for a text of yesterday again that was cancelled or never answered; an answer was paid for, and stays. */
+/** Drops what was cancelled or never answered a day ago: nobody asks for it again. Answers were paid for, and stay. */
 function makeRoom(registry: PromptIdempotencyRegistry, isOnItsWay: (registryId: string) => boolean): void {
   const leaving = [...registry].filter(
     ([id, { state, createdAt }]) => state === 'pending' && isOld(Date.parse(createdAt)) && !isOnItsWay(id),

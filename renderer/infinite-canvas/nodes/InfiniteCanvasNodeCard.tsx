@@ -32,7 +32,7 @@ export function InfiniteCanvasNodeCard({ id }: { id: string }) {
     ({ selectedNodeId, selectedNodeIds }) => selectedNodeId === id || selectedNodeIds.includes(id),
   );
   const ignoresClick = useRef(false);
-  // A field that disappears is left without a word.
+  // A field that disappears doesn't tell that it was left.
   useEffect(() => () => saving.noteTyping(id, false), [saving, id]);
   if (!card) return null;
   const { node, width, height, connectedInputPorts } = card;

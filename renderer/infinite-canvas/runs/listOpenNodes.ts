@@ -20,7 +20,7 @@ import { readRunRecords } from './readRunRecords.ts';
 export interface OpenNodes {
   item: CanvasQueueItem;
   nodes: WorkflowNode[];
-  /** Of so many nodes the results stay. */
+  /** How many nodes keep their results. */
   keptCount: number;
   /** What the last run was to make for it, and has not made. */
   owedIds: ReadonlySet<string>;

@@ -46,7 +46,7 @@ export function queueImagePathsFeedingNode(
   return uniqueValues(queues.flatMap(listTickedImages));
 }
 
-/** The same; what takes in nothing but a text works on the products that the text is about. */
+/** The same, but a node that takes in only a text works on the products that the text is about. */
 export function listProductPhotos(
   nodeId: string,
   nodes: readonly WorkflowNode[],

@@ -75,7 +75,7 @@ export const isRunnerSwitchedOn = (state: CanvasState): boolean =>
 export const isStartSure = (state: CanvasState): boolean =>
   isRunnerSwitchedOn(state) && !state.queueItems.some(({ status }) => status === 'blocked');
 
-/** What is saved of the workflow is made next. */
+/** Whether the next product is made as the workflow was last saved. */
 export const isWorkflowFollowed = (state: CanvasState): boolean =>
   isRunnerSwitchedOn(state) || Boolean(findActiveRunId(state));
 

@@ -85,7 +85,7 @@ export function QueueDialog<Item extends AnyQueueItem>({
 }: QueueDialogProps<Item>) {
   const listRef = useRef<HTMLDivElement>(null);
   const firstOpen = items.findIndex(({ status }) => !isTerminalStatus(status));
-  /** What has ended is above: what is still open, else unpaid, comes into view, and later the first that was added. */
+  /** The list begins with what has ended: the first open or else unpaid entry comes into view, and later the first new one. */
   const firstNew = useRef(firstOpen < 0 ? items.findIndex(isUnpaid) : firstOpen);
   useLayoutEffect(() => {
     listRef.current?.children[firstNew.current]?.scrollIntoView();

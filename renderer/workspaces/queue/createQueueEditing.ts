@@ -37,7 +37,7 @@ export function createQueueEditing<Item extends AnyQueueItem>(
 ) {
   const read = (): Item[] => kind.read(store.get());
   const find = (id: string): Item | undefined => read().find((item) => item.id === id);
-  /** Each click is kept, whatever comes next. It may start an entry, which says so: what else is to be said comes before. */
+  /** Saves each click at once. It may start an entry, whose message is the one to stay: show others before. */
   function change(state: Partial<AppState>): void {
     store.set(state);
     void workspaceKeeper.saveNow();
