@@ -263,7 +263,7 @@ export class CanvasWorkflowRunner {
   async pause(userId: string, projectId: string): Promise<CanvasRunnerState> {
     this.#records.requireProject(userId, projectId);
     this.#database.writeAgreedPoints(this.#listWaiting(userId, projectId), undefined);
-    await storeStop(this.#database.updateCanvasWorkflowSettings(userId, projectId, { runnerIntent: 'paused' }));
+    const storing = storeStop(this.#database.updateCanvasWorkflowSettings(userId, projectId, { runnerIntent: 'paused' }));
     // Without a line an item waits, although the cloud is at work on it.
     const isAtWork = (item: CanvasQueueItem): boolean =>
       item.status === 'running' || (['pending', 'blocked'].includes(item.status) && this.#openOrders.has(item));
@@ -272,7 +272,7 @@ export class CanvasWorkflowRunner {
       if (isAtWork(item)) return this.#cancelItem(item);
       return item.status === 'pending' && storeStop(this.#records.storeItem(item));
     };
-    await Promise.all(this.#database.listCanvasQueue(userId, projectId).map(stop));
+    await Promise.all([storing, ...this.#database.listCanvasQueue(userId, projectId).map(stop)]);
     return this.#records.emitState(userId, projectId, {}, { intent: 'paused' });
   }
 
