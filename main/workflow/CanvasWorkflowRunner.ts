@@ -263,7 +263,9 @@ export class CanvasWorkflowRunner {
   async pause(userId: string, projectId: string): Promise<CanvasRunnerState> {
     this.#records.requireProject(userId, projectId);
     this.#database.writeAgreedPoints(this.#listWaiting(userId, projectId), undefined);
-    const storing = storeStop(this.#database.updateCanvasWorkflowSettings(userId, projectId, { runnerIntent: 'paused' }));
+    const storing = storeStop(
+      this.#database.updateCanvasWorkflowSettings(userId, projectId, { runnerIntent: 'paused' }),
+    );
     // Without a line an item waits, although the cloud is at work on it.
     const isAtWork = (item: CanvasQueueItem): boolean =>
       item.status === 'running' || (['pending', 'blocked'].includes(item.status) && this.#openOrders.has(item));

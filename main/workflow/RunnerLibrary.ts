@@ -20,10 +20,24 @@ const substitutes = {
   writeAgreedPoints: () => undefined,
 } satisfies Partial<RunnerLibrary>;
 
+/** What a project that has never held a workflow may lack. */
+const emptyWorkflow = { workflowNodes: [], workflowEdges: [], graphRevision: 0, workflowSettings: {} };
+
 export type BasicLibrary = Omit<RunnerLibrary, keyof typeof substitutes> & Partial<RunnerLibrary>;
 
 export function completeLibrary(library: BasicLibrary): RunnerLibrary {
-  const missing = Object.entries(substitutes).filter(([method]) => !(method in library));
-  if (missing.length === 0) return library as RunnerLibrary;
-  return Object.assign(Object.create(library) as RunnerLibrary, Object.fromEntries(missing));
+  if (Object.keys(substitutes).every((method) => method in library)) return library as RunnerLibrary;
+  const getCanvasProject: RunnerLibrary['getCanvasProject'] = (userId, projectId) => {
+    const project = library.getCanvasProject(userId, projectId);
+    return project && { ...emptyWorkflow, ...project };
+  };
+  const others = { ...substitutes, getCanvasProject };
+  return new Proxy(library as RunnerLibrary, {
+    get(_target, name) {
+      const isOther = name === 'getCanvasProject' || !(name in library);
+      const member: unknown = Reflect.get(isOther ? others : library, name);
+      // Its methods may need what only they can reach.
+      return typeof member === 'function' && !isOther ? member.bind(library) : member;
+    },
+  });
 }
