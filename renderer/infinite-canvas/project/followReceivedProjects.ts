@@ -18,6 +18,8 @@ export function followReceivedProjects(canvas: FollowedCanvas): () => void {
         return received ?? Promise.reject(new Error('The project was deleted.'));
       });
       await runner.reloadCanvasQueue(id);
+      // Results are chosen and retouched there too, long after their run.
+      await Promise.all(Object.keys(store.get().stepsByRunId).map(runner.reloadRunSteps));
     } else if (!dirty) {
       // With edits it stays: their next save makes a project of its own.
       projects.newInfiniteCanvasProject();

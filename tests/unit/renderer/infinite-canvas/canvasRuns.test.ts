@@ -11,9 +11,11 @@ import {
   type DisplayedCanvasNode,
   findDisplayedNode,
 } from '../../../../renderer/infinite-canvas/runs/displayedNodes.ts';
+import { followReceivedProjects } from '../../../../renderer/infinite-canvas/project/followReceivedProjects.ts';
 import { estimateRangePoints } from '../../../../renderer/infinite-canvas/runs/createRangeRuns.ts';
 import { deriveNodeOrders } from '../../../../renderer/infinite-canvas/runs/nodeCosts.ts';
 import { showProduct } from '../../../../renderer/infinite-canvas/runs/runSelection.ts';
+import { announceReceivedWorks } from '../../../../renderer/page/receivedWorks.ts';
 import type { ManagedVideoModel } from '../../../../shared/records/models.ts';
 import type {
   CanvasQueueItem,
@@ -806,6 +808,21 @@ test('a removed result of a product comes back with undo, and takes nothing else
   expect(findNode('queue').queueImagePaths).toHaveLength(1);
   canvas.editing.redoCanvasChange();
   await vi.waitUntil(() => findNode('first').candidateSet.candidates.length === 0);
+});
+
+test('what another computer chooses among finished results is shown', async () => {
+  vi.stubGlobal('window', new EventTarget());
+  onTestFinished(() => void vi.unstubAllGlobals());
+  onTestFinished(followReceivedProjects(canvas));
+  draw([makeNode('first', 'imageToImage', shot)], [makeEdge('queue.image > first.sourceImage')]);
+  await addPhotos('teal');
+  await runWorkflow();
+  await vi.waitUntil(() => findNode('first').outputStep);
+  const step = listSteps().find(({ nodeId }) => nodeId === 'first')!;
+  const updatedAt = new Date().toISOString();
+  await studio.database.upsertCanvasRunStep({ ...step, dismissedOutputIndices: [0], updatedAt });
+  announceReceivedWorks([canvas.store.get().project.id]);
+  await expect.poll(() => findNode('first').candidateSet.candidates).toEqual([]);
 });
 
 test('a dropped file that can’t be read is named', async () => {
