@@ -48,8 +48,6 @@ async function photograph(request: ImageRequest): Promise<Sharp> {
   const [photo, mood] = source ? [source, ...references] : references;
   const template = sheetTemplates[presetId ?? ''] ?? (wishes.isTitled ? titledTemplate : undefined);
   const words = readSheetWords(wishes, template !== titledTemplate);
-  const demand = template?.demand?.(size);
-  if (demand) throw new Refusal(`${demand}，本次不会扣费。`);
 
   const { light, place, ground, tint, paint, keepsBackground } = wishes;
   if (photo && keepsBackground && !transparent) {

@@ -1,5 +1,4 @@
 import { inTurn } from './inTurn.ts';
-import type { Size } from './pictureSize.ts';
 import type { SceneName } from './scenes.ts';
 
 /** Left, top, width and height as shares of the sheet. */
@@ -53,8 +52,6 @@ export interface SheetLayout {
 }
 
 export interface SheetTemplate {
-  /** What it can't do without, in a sentence for the user. */
-  demand?: (size: Size) => string | undefined;
   /** The most close-ups that it has room for. */
   closeUps: number;
   /** A product with little to show gets a simpler sheet, and one of which much is said a list. */
@@ -239,8 +236,6 @@ export const sheetTemplates: Record<string, SheetTemplate> = {
     }),
   },
   'detail-page-long': {
-    demand: ({ width, height }) =>
-      width < height * 0.7 ? undefined : '商品详情页长图需要竖长的画面。请把图片比例改为 9:16 或 1:4',
     closeUps: 2,
     arrange: (count) => ({
       isLong: true,

@@ -48,8 +48,7 @@ describe('a new picture', () => {
   });
 
   test.each(Object.keys(sheetTemplates))('is never like another of the five in a series: %s', async (presetId) => {
-    const aspectRatio = presetId === 'detail-page-long' ? '9:16' : '1:1';
-    const order = { ...request, presetId, aspectRatio, prompt: '高 18 cm' };
+    const order = { ...request, presetId, aspectRatio: '1:1', prompt: '高 18 cm' };
     const series = [0, 1, 2, 3, 4].map((variant) => renderImage({ ...order, variant }));
     const looks = await Promise.all(
       (await Promise.all(series)).map((picture) => sharp(picture).resize(16, 16, { fit: 'fill' }).raw().toBuffer()),
@@ -75,7 +74,6 @@ describe('a new picture', () => {
     { presetId: 'scene', prompt: '冬天雪山脚下，高级感', reason: /“冬天雪山脚下”.*不会扣费/ },
     { presetId: 'scene', prompt: '提手换成黑色', reason: /“提手”.*不会扣费/ },
     { presetId: 'scene', prompt: '放在花园里，蓝色背景', reason: /蓝色背景.*不会扣费/ },
-    { presetId: 'detail-page-long', prompt: '', reason: /9:16.*不会扣费/ },
     { presetId: 'scene', prompt: '', source: plainWall, reason: /无法把商品/ },
   ])('is refused when it could not show what is asked: $presetId $prompt', async ({ reason, ...order }) => {
     const answer = await renderImage({ ...request, ...order }).catch((error: unknown) => error);
