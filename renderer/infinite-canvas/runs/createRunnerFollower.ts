@@ -60,7 +60,9 @@ export function createRunnerFollower(context: CanvasContext) {
         ),
       }),
       ...(queueItem?.activeRunId && {
-        selectedRunIdByQueueItemId: { ...selectedRunIdByQueueItemId, [queueItem.id]: queueItem.activeRunId },
+        selectedRunIdByQueueItemId: Object.fromEntries(
+          Object.entries(selectedRunIdByQueueItemId).filter(([id]) => id !== queueItem.id),
+        ),
       }),
       ...(run && { runs: putRun(runs, run) }),
       ...(step && { stepsByRunId: addSteps(stepsByRunId, step.runId, [step]) }),

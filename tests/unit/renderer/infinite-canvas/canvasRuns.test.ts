@@ -810,7 +810,7 @@ test('a removed result of a product comes back with undo, and takes nothing else
   await vi.waitUntil(() => findNode('first').candidateSet.candidates.length === 0);
 });
 
-test('what another computer chooses among finished results is shown', async () => {
+test('what another computer chooses of finished results, or makes anew, is shown', async () => {
   vi.stubGlobal('window', new EventTarget());
   onTestFinished(() => void vi.unstubAllGlobals());
   onTestFinished(followReceivedProjects(canvas));
@@ -823,6 +823,15 @@ test('what another computer chooses among finished results is shown', async () =
   await studio.database.upsertCanvasRunStep({ ...step, dismissedOutputIndices: [0], updatedAt });
   announceReceivedWorks([canvas.store.get().project.id]);
   await expect.poll(() => findNode('first').candidateSet.candidates).toEqual([]);
+
+  const [item] = canvas.store.get().queueItems;
+  const [run] = canvas.store.get().runs;
+  await studio.database.upsertCanvasWorkflowRun({ ...run!, id: 'elsewhere' });
+  const names = { id: 'new', runId: 'elsewhere', idempotencyKey: 'elsewhere' };
+  await studio.database.upsertCanvasRunStep({ ...step, ...names, outputPaths: ['/new.png'] });
+  await studio.database.upsertCanvasQueueItem({ ...item!, activeRunId: 'elsewhere' });
+  announceReceivedWorks([canvas.store.get().project.id]);
+  await expect.poll(() => findNode('first').resultPath).toBe('/new.png');
 });
 
 test('a dropped file that can’t be read is named', async () => {
