@@ -11,6 +11,7 @@ export function requireRecord(value: unknown): JsonRecord {
 }
 
 export function parseRecord(text: string): JsonRecord {
+  if (countRecords(text) > mostRecords) throw malformed();
   let value: unknown;
   try {
     value = JSON.parse(text);
@@ -19,6 +20,15 @@ export function parseRecord(text: string): JsonRecord {
   }
   if (isDeeper(value, mostLevels)) throw malformed();
   return requireRecord(value);
+}
+
+/** More than the largest canvas has. Nobody else is served while they are read, however small they are. */
+const mostRecords = 3_000_000;
+
+function countRecords(text: string): number {
+  let count = 0;
+  for (let at = 0; at < text.length; at += 1) if (text[at] === '{' || text[at] === '[') count += 1;
+  return count;
 }
 
 /** Far below the depth at which writing it down again would fail. */

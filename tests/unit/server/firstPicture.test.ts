@@ -129,12 +129,13 @@ test('an uploaded page stays a file', async () => {
   ]);
 });
 
-test('a record nested without end is refused', async () => {
-  const depth = 100_000;
-  const payload = `${'['.repeat(depth)}${']'.repeat(depth)}`;
+test.each([
+  ['nested without end', `${'['.repeat(100_000)}${']'.repeat(100_000)}`],
+  ['of millions of records', `[${'{},'.repeat(5_000_000)}{}]`],
+])('a record %s is refused', async (_, payload) => {
   const item = { kind: 'history_job', title: '', mediaType: 'image', sourceEntityId: 'a', expectedRevision: 0 };
   const body = new Blob([JSON.stringify({ ...item, assetIds: [] }).replace('}', `,"payload":${payload}}`)]);
-  const { token } = await standIn.signUp('digger');
+  const { token } = await standIn.signUp(`digger-${payload.length}`);
   const headers = { authorization: `Bearer ${token}` };
   const answer = await fetch(`${standIn.url}/api/library/items/a`, { method: 'PUT', headers, body });
   expect(answer.status).toBe(400);
