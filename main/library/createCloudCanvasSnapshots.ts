@@ -110,11 +110,15 @@ export function createCloudCanvasSnapshots(store: LibraryStore) {
       store.run('UPDATE canvas_queue_items SET id = ?, created_at = ? WHERE id = ?', names);
     }
     writeCanvasQueueItem(store, item);
-    // What was queued, changed or stopped elsewhere isn't made here until somebody runs it here. Another place in the queue
-    // changes nothing.
-    const isDecidedThere = own?.id === item.id && own.updatedAt !== item.updatedAt && own.sortOrder === item.sortOrder;
-    if (!own || isDecidedThere) workflows.writeAgreedPoints([item.id], {});
+    if (!own || isDecidedThere(own, item)) workflows.writeAgreedPoints([item.id], {});
   }
+
+  /**
+   * What was queued, changed or stopped elsewhere isn't made here until somebody runs it here. Another place in the queue
+   * changes nothing.
+   */
+  const isDecidedThere = (own: CanvasQueueItem, item: CanvasQueueItem): boolean =>
+    own.id === item.id && own.updatedAt !== item.updatedAt && own.sortOrder === item.sortOrder;
 
   const findOwnItem = ({ userId, projectId, id, contentHash }: CanvasQueueItem): CanvasQueueItem | null =>
     workflows.getCanvasQueueItem(userId, id) ?? workflows.findCanvasQueueItemByHash(userId, projectId, contentHash);
@@ -244,6 +248,15 @@ export function createCloudCanvasSnapshots(store: LibraryStore) {
         extensions.saveCloudCanvasExtensions(userId, id, { ...held, versionIds });
       }
       await store.persist();
+    },
+
+    /** Of a workflow that is at work here: what was stopped elsewhere meanwhile isn't begun any more. */
+    leaveStoppedItems(userId: string, queue: readonly CanvasQueueItem[]): void {
+      for (const item of queue) {
+        const own = workflows.getCanvasQueueItem(userId, item.id);
+        const isStopped = own?.status === 'pending' && compareProgress(own, item) < 0 && isDecidedThere(own, item);
+        if (isStopped) workflows.writeAgreedPoints([own.id], {});
+      }
     },
 
     /** Takes a canvas over from the cloud; one that was deleted here stays deleted. */

@@ -4,7 +4,7 @@ import type { CloudSyncLink, CloudSyncState } from '../library/createCloudSyncRe
 import { CandidateUploads, type UploadedFiles } from './CandidateUploads.ts';
 import { CloudFeed } from './CloudFeed.ts';
 import type { CloudFileCache } from './CloudFileCache.ts';
-import { entityKey, localIdForCloudItem } from './cloudPayloads.ts';
+import { entityKey, localIdForCloudItem, readCanvasSnapshot } from './cloudPayloads.ts';
 import type { KnownCandidate } from './CloudSyncCandidates.ts';
 import { FeedPosition } from './FeedPosition.ts';
 import { ReceivedItems } from './ReceivedItems.ts';
@@ -248,7 +248,10 @@ export class CloudSyncRun {
     if (!isNews && !this.#incomplete.has(key) && !this.#lacking.has(key)) return;
     this.#putOff.add(key);
     // Once the work has ended, its upload finds the conflict.
-    if (known?.isBusy) return;
+    if (known?.isBusy) {
+      const { userId, records } = this.#library;
+      return records.leaveStoppedItems(userId, readCanvasSnapshot(item.payload)?.queue ?? []);
+    }
     const receive = async (): Promise<void> => {
       const options = { isComplete: !this.#incomplete.has(key) };
       await this.#dependencies.turns.take(key, () => this.#exchange.receive(item, options));

@@ -105,6 +105,20 @@ test('a computer makes only what was started on it, and a stop holds everywhere'
   expect(await opened.readCharge()).toBe(12 * price);
 });
 
+test('a stop is heard while products are made', async () => {
+  const [studio, laptop] = computers;
+  await addPhotos(studio, 'teal', 'red', 'gold', 'navy', 'pink', 'gray');
+  await syncAll();
+  for (let job = 0; job < 4; job += 1) standIn.control.job({ next: { hold: true } });
+  await runAll(studio, listQueue(studio));
+  await vi.waitUntil(() => listStatuses(studio).filter((status) => status === 'running').length === 4);
+  await laptop.workflows.pause(studio.userId, projectId);
+  await syncAll();
+  await rest();
+  expect(listStatuses(studio)).toEqual([...Array(4).fill('completed'), 'pending', 'pending']);
+  expect(await opened.readCharge()).toBe(8 * price);
+});
+
 /** Days of somebody with two computers. Answers what no user would accept. */
 async function playDays(seed: number, days: number): Promise<string[]> {
   const random = randomFrom(String(seed));
