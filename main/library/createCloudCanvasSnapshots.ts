@@ -255,7 +255,9 @@ export function createCloudCanvasSnapshots(store: LibraryStore) {
       for (const item of queue) {
         const own = workflows.getCanvasQueueItem(userId, item.id);
         const isStopped = own?.status === 'pending' && compareProgress(own, item) < 0 && isDecidedThere(own, item);
-        if (isStopped) workflows.writeAgreedPoints([own.id], {});
+        if (!isStopped) continue;
+        writeCanvasQueueItem(store, { ...own, updatedAt: item.updatedAt }); // heard once: it may be started here again
+        workflows.writeAgreedPoints([own.id], {});
       }
     },
 

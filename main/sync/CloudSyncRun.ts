@@ -247,12 +247,12 @@ export class CloudSyncRun {
     const isNews = !link || item.revision > link.revision;
     if (!isNews && !this.#incomplete.has(key) && !this.#lacking.has(key)) return;
     this.#putOff.add(key);
-    // Once the work has ended, its upload finds the conflict.
-    if (known?.isBusy) {
-      const { userId, records } = this.#library;
-      return records.leaveStoppedItems(userId, readCanvasSnapshot(item.payload)?.queue ?? []);
-    }
     const receive = async (): Promise<void> => {
+      if (known?.isBusy) {
+        // Once the work has ended, its upload finds the conflict.
+        const { userId, records } = this.#library;
+        return records.leaveStoppedItems(userId, readCanvasSnapshot(item.payload)?.queue ?? []);
+      }
       const options = { isComplete: !this.#incomplete.has(key) };
       await this.#dependencies.turns.take(key, () => this.#exchange.receive(item, options));
       this.#putOff.delete(key);

@@ -133,7 +133,8 @@ export class RunnerRecords {
     const queue = this.#database.listCanvasQueue(userId, projectId);
     const obstacle = this.obstacles.get(projectId);
     const blockedReason = obstacle && waitingTexts[obstacle];
-    const isAtWork = this.listWanted(userId, projectId).length > 0;
+    const isWanted = this.#readWishes(userId, projectId);
+    const isAtWork = queue.some(({ id, status }) => status === 'pending' && isWanted(id));
     const state = createRunnerState(project, queue, isAtWork, { blockedReason, ...known });
     this.#onProgress({ projectId, state, ...details });
     return state;

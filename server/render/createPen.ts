@@ -53,7 +53,10 @@ const emoji = /\p{Emoji_Presentation}|\p{Emoji}\uFE0F|[\uFE0F\u200D]/gu;
 const fonts = "'Noto Sans SC','PingFang SC','Microsoft YaHei',sans-serif";
 let loading: Promise<unknown> | undefined;
 
-/** Makes "Noto Sans SC" known also where no Chinese font is installed: the usual characters, simplified and traditional, in medium weight. */
+/**
+ * Makes "Noto Sans SC" known also where no Chinese font is installed: the usual characters, simplified and traditional, in
+ * medium weight.
+ */
 async function loadFont(): Promise<void> {
   const fontfile = fileURLToPath(new URL('./stills/NotoSansSC.ttf', import.meta.url));
   loading ??= sharp({ text: { text: '字', font: 'Noto Sans SC', fontfile } }).toBuffer();

@@ -1,7 +1,6 @@
 import { TriangleAlert } from 'lucide-react';
 import { formatCredits } from '../../../shared/creditPricing.ts';
 import { toFileUrl } from '../../utils/toFileUrl.ts';
-import { Button } from '../../ui/Button.tsx';
 import { Dialog } from '../../ui/Dialog.tsx';
 import { Picture } from '../../ui/Picture.tsx';
 import type { WorkflowRunConfirmation } from '../CanvasState.ts';
@@ -28,22 +27,11 @@ export function InfiniteRunConfirmDialog({ state, confirming, onCancel, onConfir
       note={hasOwnPrices ? undefined : `单张约 ${estimatedPointsPerImage} 积分`}
       isBusy={confirming}
       onClose={onCancel}
-      buttons={
-        <>
-          <Button size="large" data-safe disabled={confirming} onClick={onCancel}>
-            取消
-          </Button>
-          <Button
-            size="large"
-            variant="primary"
-            isBusy={confirming}
-            disabled={confirming || images.length === 0}
-            onClick={onConfirm}
-          >
-            {confirming ? '正在启动' : '确认运行'}
-          </Button>
-        </>
-      }
+      decision={{
+        label: confirming ? '正在启动' : '确认运行',
+        isBlocked: images.length === 0,
+        onTake: onConfirm,
+      }}
     >
       <p className={styles.summary}>
         <span>{images.length} 张选中图片</span>

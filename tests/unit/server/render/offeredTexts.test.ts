@@ -22,7 +22,7 @@ import {
 } from '../../../../shared/infiniteCanvas/createInfiniteCanvasTemplate.ts';
 import { productShotPresets } from '../../../../shared/productShotPresets.ts';
 import { videoPromptPresets } from '../../../../shared/videoPromptPresets.ts';
-import { drawPackshot } from './packshot.ts';
+import { drawPackshot, smallPicture } from './packshot.ts';
 
 // What the app itself writes into its fields or proposes there has to be carried out, and none of it is a headline.
 
@@ -45,18 +45,7 @@ const draw = (order: {
   aspectRatio?: string;
   purpose?: 'canvas_ai_edit';
   mask?: Buffer;
-}) =>
-  renderImage({
-    aspectRatio: '3:4',
-    area: 96 ** 2,
-    format: 'png',
-    transparent: false,
-    source: packshot,
-    references: [],
-    seed: 'job:0',
-    variant: 0,
-    ...order,
-  });
+}) => renderImage({ ...smallPicture, aspectRatio: '3:4', source: packshot, ...order });
 
 /** What is printed of an order as the page sends it. */
 function readPrinted(presetId: string, productBrief: string): string[] {

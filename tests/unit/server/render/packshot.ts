@@ -1,4 +1,17 @@
 import sharp from 'sharp';
+import type { ImageRequest } from '../../../../server/render/contract.ts';
+
+/** A small picture. Each test adds what it is about. */
+export const smallPicture: ImageRequest = {
+  prompt: '',
+  aspectRatio: '1:1',
+  area: 96 ** 2,
+  format: 'png',
+  transparent: false,
+  references: [],
+  seed: 'job:0',
+  variant: 0,
+};
 
 /** A red jug with a white label on a softly lit grey backdrop, 300 × 400 or larger, as JPEG. */
 export function drawPackshot(scale = 1): Promise<Buffer> {

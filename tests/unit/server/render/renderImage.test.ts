@@ -4,23 +4,13 @@ import type { ImageRequest } from '../../../../server/render/contract.ts';
 import { Refusal } from '../../../../server/render/Refusal.ts';
 import { renderImage } from '../../../../server/render/renderImage.ts';
 import { sheetTemplates } from '../../../../server/render/sheetLayouts.ts';
-import { drawPackshot } from './packshot.ts';
+import { drawPackshot, smallPicture } from './packshot.ts';
 
 const packshot = await drawPackshot();
 const plainWall = await sharp({ create: { width: 300, height: 300, channels: 3, background: 'teal' } })
   .png()
   .toBuffer();
-const request: ImageRequest = {
-  prompt: '',
-  aspectRatio: '1:1',
-  area: 96 ** 2,
-  format: 'png',
-  transparent: false,
-  source: packshot,
-  references: [],
-  seed: 'job:0',
-  variant: 0,
-};
+const request: ImageRequest = { ...smallPicture, source: packshot };
 
 async function readPixels(picture: Buffer) {
   const { data, info } = await sharp(picture).ensureAlpha().raw().toBuffer({ resolveWithObject: true });
