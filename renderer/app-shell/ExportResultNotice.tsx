@@ -23,7 +23,7 @@ export function ExportResultNotice({ notice, onClose }: { notice: ExportNotice; 
       ref={comeDown}
       role={hasSucceeded ? 'status' : 'alert'}
       aria-live={hasSucceeded ? 'polite' : 'assertive'}
-      className={classNames(styles.notice, styles[tone])}
+      className={classNames('floating', styles.notice, styles[tone])}
     >
       <Icon size={24} aria-hidden />
       <div className={styles.texts}>

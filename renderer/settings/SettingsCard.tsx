@@ -2,6 +2,7 @@ import type { LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Button } from '../ui/Button.tsx';
 import { Switch } from '../ui/Switch.tsx';
+import { classNames } from '../ui/classNames.ts';
 import styles from './SettingsCard.module.css';
 
 interface SettingsCardProps {
@@ -16,7 +17,7 @@ interface SettingsCardProps {
 
 export function SettingsCard({ id, icon: Icon, title, description, action, children }: SettingsCardProps) {
   return (
-    <section data-setting-id={id} className={styles.card}>
+    <section data-setting-id={id} className={classNames('surface', styles.card)}>
       <header>
         <Icon size={18} aria-hidden />
         <h2>{title}</h2>

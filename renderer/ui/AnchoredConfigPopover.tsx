@@ -176,7 +176,7 @@ function Popover({
       aria-label={ariaLabel}
       tabIndex={-1}
       data-placement={side}
-      className={classNames(styles.popover, placement && styles.positioned, className)}
+      className={classNames('floating', styles.popover, placement && styles.positioned, className)}
       style={position}
     >
       {children}

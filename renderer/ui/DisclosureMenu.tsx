@@ -60,7 +60,7 @@ export function DisclosureMenu({
         {summary}
       </summary>
       {isOpen && (
-        <Panel className={classNames(styles.panel, styles[align])} onEscape={escape}>
+        <Panel className={classNames('floating', styles.panel, styles[align])} onEscape={escape}>
           {children}
         </Panel>
       )}

@@ -78,14 +78,14 @@ export function Menu({ label, head, anchor, opener, entries, onClose }: MenuProp
       role="menu"
       aria-label={label}
       tabIndex={-1}
-      className={styles.menu}
+      className={classNames('floating', styles.menu)}
       onKeyDown={(event) => moveFocus(event, '[role=menuitem]', 'vertical')}
     >
-      {head && <div className={styles.head}>{head}</div>}
+      {head && <div className={classNames('faint', styles.head)}>{head}</div>}
       {entries.map(
         ({ head: groupHead, label: name, detail, title, icon: Icon, keyHint, isDanger, disabled, onSelect }) => (
           <Fragment key={name}>
-            {groupHead && <div className={styles.head}>{groupHead}</div>}
+            {groupHead && <div className={classNames('faint', styles.head)}>{groupHead}</div>}
             <button
               type="button"
               role="menuitem"

@@ -22,7 +22,7 @@ export function TextArea({ note, counter, isFilledByApp, className, ...props }: 
         {isFilledByApp ? <UndoableTextArea {...props} /> : <textarea {...props} />}
       </div>
       {(note || props.maxLength) && (
-        <div className={styles.foot}>
+        <div className={classNames('quiet', styles.foot)}>
           <span className={styles.note}>{note}</span>
           {counter ??
             (props.maxLength && (

@@ -79,14 +79,14 @@ export function GenerationWorkspaceShell(props: GenerationWorkspaceShellProps) {
         data-resizing={isResizing || undefined}
         style={{ '--split': `${splitPercent}%`, '--result-height': `${resultHeight}px` } as CSSProperties}
       >
-        <section className={styles.editor}>
+        <section className={classNames('surface', styles.editor)}>
           <header className={styles.bar}>
             <div className={styles.titles}>
               <div>
                 <h1>{title}</h1>
                 <Tag>{modelName}</Tag>
               </div>
-              <div className={styles.subtitle}>{subtitle}</div>
+              <div className={classNames('quiet', styles.subtitle)}>{subtitle}</div>
             </div>
             <div className={styles.actions}>{actions}</div>
           </header>
@@ -133,7 +133,7 @@ export function GenerationWorkspaceShell(props: GenerationWorkspaceShellProps) {
             })
           }
         />
-        <section className={styles.results}>{props.resultPane}</section>
+        <section className={classNames('surface', styles.results)}>{props.resultPane}</section>
       </div>
       <div data-popover-host />
     </div>

@@ -1,5 +1,6 @@
 import { formatCredits } from '../../../shared/creditPricing.ts';
 import { formatBalance } from '../../page/walletPoints.ts';
+import { classNames } from '../../ui/classNames.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
 import { isVideoJob } from '../../works/jobRecords.ts';
 import { AvailablePointsValue } from '../AvailablePointsValue.tsx';
@@ -22,7 +23,7 @@ export function AccountFigures(props: AccountFiguresProps) {
   const reserved = wallet?.reservedCents ?? 0;
   const { todayUsedPoints, todayUsageCount, usageDate } = wallet ?? {};
   return (
-    <section aria-label="账户数据概览" className={styles.figures}>
+    <section aria-label="账户数据概览" className={classNames('surface', styles.figures)}>
       <div>
         <small>{uiTexts.walletBalance}</small>
         <AvailablePointsValue wallet={wallet} />

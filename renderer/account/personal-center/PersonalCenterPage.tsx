@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import type { PersonalCenterTab } from '../../page/AppState.ts';
+import { classNames } from '../../ui/classNames.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
 import { easeOut, entrance } from '../../ui/entrance.ts';
 import { Tabs } from '../../ui/Tabs.tsx';
@@ -64,7 +65,7 @@ export function PersonalCenterPage(props: PersonalCenterPageProps) {
         {activeTab === 'overview' && (
           <>
             <AccountFigures {...props} onShowToday={(date) => openLedger({ date, type: 'usage' })} />
-            <section className={styles.card}>
+            <section className={classNames('surface', styles.card)}>
               {content === 'works' ? (
                 <WorksView {...props} tabs={contentTabs} view={works} />
               ) : (

@@ -2,6 +2,7 @@ import { use, useEffect, useState } from 'react';
 import { formatCredits } from '../../../shared/creditPricing.ts';
 import { type DomesticImageModelDefinition, getDomesticImageModelById } from '../../../shared/domesticImageModels.ts';
 import type { ManagedImageModel, ManagedVideoModel, VideoResolution } from '../../../shared/records/models.ts';
+import { classNames } from '../../ui/classNames.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
 import { takeCatalogue } from '../../page/takeCatalogue.ts';
 import { PageReference } from '../../page/usePage.ts';
@@ -35,7 +36,7 @@ export function ModelPriceTable() {
   const rows =
     media === 'image' ? [...cloudModels.map(priceCloudImages), ...pricedModels] : videoModels.map(priceVideos);
   return (
-    <section className={styles.table}>
+    <section className={classNames('surface', styles.table)}>
       <header>
         <h2>{uiTexts.pricing}</h2>
         <Tabs

@@ -24,7 +24,7 @@ export function MonthlyPlanCard({ plan, audience, isRecommended, onBuy }: Monthl
   const benefits = [`${formatCredits(plan.points)} / 期`, '全模型通用积分', '续购顺延有效期', '未到期余额结转'];
   const benefitsId = `plan-${plan.id}`;
   return (
-    <article className={classNames(styles.card, isRecommended && styles.recommended)}>
+    <article className={classNames('surface', styles.card, isRecommended && styles.recommended)}>
       {isRecommended && (
         <Tag tone="accent" className={styles.badge}>
           推荐方案

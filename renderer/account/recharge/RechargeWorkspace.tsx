@@ -4,6 +4,7 @@ import { creditRatePerYuan, formatCredits, formatYuan } from '../../../shared/cr
 import type { PaymentConfig, PaymentOrder, PaymentPlan, WalletSummary } from '../../../shared/records/wallet.ts';
 import type { Loadable } from '../../page/AppState.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
+import { classNames } from '../../ui/classNames.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
 import { PartError } from '../../ui/PartError.tsx';
 import { PartLoading } from '../../ui/PartLoading.tsx';
@@ -77,7 +78,7 @@ export function RechargeWorkspace({ wallet, onRecharged, payments }: RechargeWor
           积分全模型通用，{formatYuan(1)} = {creditRatePerYuan} 积分；图片按张扣费，视频按实际秒数扣费。
         </p>
       </header>
-      <section aria-label="积分余额与月卡概览" className={styles.summary}>
+      <section aria-label="积分余额与月卡概览" className={classNames('surface', styles.summary)}>
         <WalletBalance wallet={wallet} />
         <div className={styles.links}>
           <button type="button" onClick={openOrdersDialog}>
@@ -161,7 +162,7 @@ function Plans({ plans, onBuy }: { plans: readonly PaymentPlan[]; onBuy: (plan: 
               key={plan.id}
               type="button"
               aria-label={`${plan.name}，${formatCredits(plan.points)}，永久有效，选择充值`}
-              className={styles.tile}
+              className={classNames('surface', styles.tile)}
               onClick={() => onBuy(plan)}
             >
               <small>{plan.amountCents <= smallAmount ? '小额充值' : '积分充值'}</small>

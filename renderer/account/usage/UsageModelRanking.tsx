@@ -1,4 +1,5 @@
 import type { UsageAnalytics } from '../../../shared/records/wallet.ts';
+import { classNames } from '../../ui/classNames.ts';
 import { findUsageMetric, formatCount, type UsageMetricId } from './usageMetrics.ts';
 import styles from './UsageModelRanking.module.css';
 
@@ -22,7 +23,7 @@ export function UsageModelRanking({ items, metric, resolveModelLabel }: UsageMod
         return (
           <li key={`${item.providerId}:${item.modelId}`}>
             <span>{index + 1}</span>
-            <span title={label} className={styles.name}>
+            <span title={label} className={classNames('one-line', styles.name)}>
               {label}
             </span>
             <strong>

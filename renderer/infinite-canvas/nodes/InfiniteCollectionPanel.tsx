@@ -26,12 +26,7 @@ export function InfiniteCollectionPanel({ node, onPreview, onDragImage, onToggle
         </Button>
       </header>
       {hasImages ? (
-        <div
-          className={styles.collection}
-          data-keeps-wheel
-          data-mode={displayMode}
-          data-single-row={paths.length <= 3 || undefined}
-        >
+        <div className={styles.collection} data-keeps-wheel data-mode={displayMode}>
           {paths.map((path, index) => (
             <button
               // oxlint-disable-next-line react/no-array-index-key -- a picture may come from several nodes

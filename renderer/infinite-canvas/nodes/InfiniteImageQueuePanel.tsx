@@ -2,6 +2,7 @@ import { Plus, X } from 'lucide-react';
 import { withoutImportTime } from '../../../shared/withoutImportTime.ts';
 import { Button } from '../../ui/Button.tsx';
 import { fileNameFromPath } from '../../../shared/fileNames.ts';
+import { classNames } from '../../ui/classNames.ts';
 import { createImageDropTarget, type ImageDragStart } from '../stage/imageDrags.ts';
 import { DraggableImage } from './DraggableImage.tsx';
 import styles from './ImagePanels.module.css';
@@ -48,12 +49,7 @@ export function InfiniteImageQueuePanel({
       {paths.length === 0 ? (
         <p className={styles.empty}>请点击上方“添加图片”</p>
       ) : (
-        <ul
-          className={styles.queue}
-          data-keeps-wheel
-          data-mode={displayMode}
-          data-single-row={paths.length <= 3 || undefined}
-        >
+        <ul className={styles.queue} data-keeps-wheel data-mode={displayMode}>
           {paths.map((path) => {
             const fileName = fileNameFromPath(path, '队列图片');
             const name = names[fileName] ?? withoutImportTime(fileName);
@@ -66,7 +62,7 @@ export function InfiniteImageQueuePanel({
                   title="拖到空白画布新建图片队列，或拖入其他图片队列"
                   onDragImage={onDragImage}
                 />
-                <span className={styles.name} title={name}>
+                <span className={classNames('one-line', styles.name)} title={name}>
                   {name}
                 </span>
                 <TickButton

@@ -1,5 +1,6 @@
 import { X } from 'lucide-react';
 import { IconButton } from '../../ui/IconButton.tsx';
+import { classNames } from '../../ui/classNames.ts';
 import { useCanvas, useCanvasState } from '../useCanvas.ts';
 import styles from './CanvasStatus.module.css';
 
@@ -13,7 +14,7 @@ export function CanvasStatus() {
   return (
     <div role="status" className={styles.place}>
       {statusMessage && (
-        <div key={serial} className={styles.message}>
+        <div key={serial} className={classNames('floating', styles.message)}>
           <span>{statusMessage}</span>
           <IconButton
             icon={X}

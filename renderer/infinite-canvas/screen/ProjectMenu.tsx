@@ -39,7 +39,7 @@ export function ProjectMenu() {
           新建项目
         </Button>
         {projects.length === 0 ? (
-          <p className={styles.none}>暂无已保存项目</p>
+          <p className={classNames('faint', styles.none)}>暂无已保存项目</p>
         ) : (
           <ul className={styles.list}>
             {projects.map((project) => (

@@ -1,4 +1,5 @@
 import { deriveOnce } from '../../../shared/deriveOnce.ts';
+import { classNames } from '../../ui/classNames.ts';
 import { isRestoringActiveProject } from '../project/isRestoringActiveProject.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { useCanvas, useCanvasState } from '../useCanvas.ts';
@@ -46,7 +47,7 @@ export function Minimap() {
   const movedShape = useCanvasState(deriveMovedShape);
   const { x, y } = useCanvasState((state) => deriveChosenCards(state).shift);
   return (
-    <div data-stage-part className={styles.map}>
+    <div data-stage-part className={classNames('floating', styles.map)}>
       {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the button “适应” and the wheel do the same */}
       <div
         className={styles.track}

@@ -1,4 +1,5 @@
 import { ArrowLeft } from 'lucide-react';
+import { classNames } from '../../ui/classNames.ts';
 import { updateAnnouncements } from './updateAnnouncements.ts';
 import { Button } from '../../ui/Button.tsx';
 import { useEscape } from '../../ui/useEscape.ts';
@@ -30,7 +31,7 @@ export function AnnouncementHistoryView({ expandedId, onToggle, onClose }: Annou
         </div>
       </header>
       <div className={styles.content}>
-        <div className={styles.sheet}>
+        <div className={classNames('surface', styles.sheet)}>
           <header className={styles.intro}>
             <h2>全部更新</h2>
             <p className="quiet">展开任一版本即可查看功能变化与修复内容。</p>

@@ -55,7 +55,7 @@ function ModelCard({ model, isSelected, onSelect }: ModelCardProps) {
       aria-selected={isSelected}
       disabled={!enabled}
       aria-disabled={!enabled}
-      className={classNames(styles.card, isSelected && styles.selected)}
+      className={classNames('quiet', styles.card, isSelected && styles.selected)}
       onClick={() => onSelect(model)}
     >
       <span className={styles.head}>

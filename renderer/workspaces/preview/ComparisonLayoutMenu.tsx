@@ -4,6 +4,7 @@ import { clamp } from '../../../shared/clamp.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Field } from '../../ui/Field.tsx';
 import { IconButton } from '../../ui/IconButton.tsx';
+import { classNames } from '../../ui/classNames.ts';
 import { useEscape } from '../../ui/useEscape.ts';
 import { useOutsidePointer } from '../../ui/useOutsidePointer.ts';
 import type { ComparisonLayout } from './comparison.ts';
@@ -66,7 +67,7 @@ function Choices({ layout, customColumns, isInside, onClose, onChange }: Choices
   useEscape(onClose);
   useOutsidePointer(isInside, onClose);
   return (
-    <div ref={choicesRef} className={styles.choices}>
+    <div ref={choicesRef} className={classNames('floating', styles.choices)}>
       {(['2x2', '3x3', '4x4'] as const).map((name) => (
         <Button
           key={name}

@@ -106,7 +106,7 @@ export function QueueDialog<Item extends AnyQueueItem>({
   const shownStatuses = rareStatuses.filter((status) => counts[status] > 0);
   const head = (
     <>
-      <div className={styles.state}>
+      <div className={classNames('quiet', styles.state)}>
         <ul className={styles.counts} aria-live="polite">
           <li>
             <strong>{counts.total}</strong> 全部

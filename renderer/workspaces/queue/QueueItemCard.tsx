@@ -84,7 +84,7 @@ export function QueueItemCard({
         {image?.previewDataUrl ? (
           <Picture src={image.previewDataUrl} alt={imageLabel} fit="cover" loading="lazy" className={styles.picture} />
         ) : (
-          <span className={styles.noPicture}>
+          <span className={classNames('quiet', styles.noPicture)}>
             <ImageIcon size={20} aria-hidden />
             {noImageText}
           </span>
@@ -93,12 +93,12 @@ export function QueueItemCard({
       </div>
       <div className={styles.content}>
         <header className={styles.header}>
-          <strong title={name} className={styles.name}>
+          <strong title={name} className="one-line">
             {name}
           </strong>
           <Tag tone="line">{kind}</Tag>
           <small className={styles.model}>{snapshot.modelDisplayName}</small>
-          <span className={styles.status} data-status={status}>
+          <span className={classNames('quiet', styles.status)} data-status={status}>
             {status === 'running' ? <Spinner size={14} /> : <StatusIcon size={14} aria-hidden />}
             {queueStatusLabel(status)}
           </span>
@@ -177,5 +177,5 @@ export function QueueItemFailure({ title, children }: { title: string; children:
 }
 
 export function QueueItemOutcome({ children }: { children: ReactNode }) {
-  return <p className={styles.outcome}>{children}</p>;
+  return <p className={classNames('quiet', styles.outcome)}>{children}</p>;
 }

@@ -12,7 +12,7 @@ interface WaitingNoticeProps {
 export function WaitingNotice({ obstacle, className }: WaitingNoticeProps) {
   if (!isPassing(obstacle)) return null;
   return (
-    <p role="status" className={classNames(styles.notice, className)}>
+    <p role="status" className={classNames('quiet', styles.notice, className)}>
       <TriangleAlert size={14} className="danger" aria-hidden />
       {waitingTexts[obstacle]}
     </p>

@@ -36,7 +36,7 @@ export function ResultTile({ ratio, facts, children, ...props }: ResultTileProps
       <div className={classNames(styles.picture, isDrawn && corners.around, isDrawn && corners.opens)}>
         {isDrawn && children}
       </div>
-      {facts && <footer className={styles.facts}>{isDrawn && facts}</footer>}
+      {facts && <footer className={classNames('quiet', styles.facts)}>{isDrawn && facts}</footer>}
     </article>
   );
 }

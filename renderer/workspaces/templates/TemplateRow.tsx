@@ -92,12 +92,7 @@ export function TemplateRow({
           );
         })}
       </div>
-      <Button
-        variant="plain"
-        title="查看更多模板；到达末尾后再次点击可返回开头"
-        className={styles.more}
-        onClick={showMore}
-      >
+      <Button variant="plain" title="查看更多模板；到达末尾后再次点击可返回开头" onClick={showMore}>
         更多模板
         <ChevronRight size={14} aria-hidden />
       </Button>

@@ -5,6 +5,7 @@ import { PrivateImage } from '../../../ui/PrivateImage.tsx';
 import { Progress } from '../../../ui/Progress.tsx';
 import { Spinner } from '../../../ui/Spinner.tsx';
 import { useWheel } from '../../../workspaces/preview/useWheel.ts';
+import { classNames } from '../../../ui/classNames.ts';
 import { createPictureDropTarget } from '../createPictureDropTarget.ts';
 import { useEditor, useEditorState, useElementRef } from '../useEditor.ts';
 import { Artboard } from './Artboard.tsx';
@@ -58,7 +59,7 @@ function LoadingPicture() {
   return (
     <>
       {previewUrl && <PrivateImage src={previewUrl} alt="" className={styles.preview} />}
-      <div role="status" className={styles.card}>
+      <div role="status" className={classNames('floating', styles.card)}>
         <Spinner />
         <strong>正在准备修复画布</strong>
         <p className="quiet">保留原始尺寸，并创建流畅的交互预览。</p>
@@ -70,7 +71,7 @@ function LoadingPicture() {
 function LoadError() {
   const message = useEditorState((state) => state.loadError);
   return (
-    <div role="alert" className={styles.card}>
+    <div role="alert" className={classNames('floating', styles.card)}>
       <ImageOff size={20} className="danger" aria-hidden />
       <strong>图片加载失败</strong>
       <p className="quiet">{message}</p>
@@ -87,7 +88,7 @@ function ProcessingCard() {
   }));
   if (!work) return null;
   return (
-    <div role="status" className={styles.work}>
+    <div role="status" className={classNames('floating', styles.work)}>
       <Spinner />
       <strong>{work.label}</strong>
       {canCancel && (

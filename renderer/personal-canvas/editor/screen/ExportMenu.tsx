@@ -2,6 +2,7 @@ import { Check, Download, Images, PackageCheck, Replace, X } from 'lucide-react'
 import { useLayoutEffect, useRef } from 'react';
 import { Button } from '../../../ui/Button.tsx';
 import { IconButton } from '../../../ui/IconButton.tsx';
+import { classNames } from '../../../ui/classNames.ts';
 import { documentHasActiveAdjustments } from '../../engine/layers/psdLayers.ts';
 import type { PersonalCanvasExportFormat } from '../editorProps.ts';
 import { isEditorIdle } from '../isEditorIdle.ts';
@@ -61,7 +62,7 @@ function ExportPopover() {
   const isBusy = workingAction !== null;
   return (
     <div className={styles.bridge}>
-      <div role="dialog" aria-label="导出修复图片" tabIndex={-1} className={styles.popover}>
+      <div role="dialog" aria-label="导出修复图片" tabIndex={-1} className={classNames('floating', styles.popover)}>
         <header className={styles.head}>
           <PackageCheck size={16} className="muted" aria-hidden />
           <strong>{target.kind === 'image' ? '单独导出图片' : '完成修复'}</strong>

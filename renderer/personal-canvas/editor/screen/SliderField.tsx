@@ -46,7 +46,7 @@ export function SliderField({
             title={`${label}恢复默认值 ${defaultValue}`}
             aria-label={`${label}恢复默认`}
             disabled={disabled || isDefault}
-            className={classNames(styles.reset, isDefault && styles.isDefault)}
+            className={classNames('quiet', styles.reset, isDefault && styles.isDefault)}
             onClick={onReset}
           >
             <RotateCcw size={12} aria-hidden />
