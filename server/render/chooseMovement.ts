@@ -2,7 +2,7 @@ import { videoPromptPresets } from '../../shared/videoPromptPresets.ts';
 import { readWishes } from '../understanding/readWishes.ts';
 import type { Wishes } from '../understanding/Wishes.ts';
 import { cutText } from './cutText.ts';
-import { describeVideoGoal, filmRules, filmStart } from './promptPhrases.ts';
+import { describeVideoGoal, filmRules, filmStart, toSentences } from './promptPhrases.ts';
 import { Refusal } from './Refusal.ts';
 
 /** What the camera sees of the first frame: with a zoom of 1 all of it. */
@@ -67,14 +67,15 @@ const ofWords = (
     ['特写|细节|微距', closeUp],
     ['推(?!荐)|拉近|靠近|放大|push in|zoom in', approach],
     ['环绕|围绕|绕着|横移|平移|从左|从右|向左|向右|orbit', walkAround],
-    ['旋转|转动|转一?圈|rotat|spin', turn],
+    ['转(?![场换折])|rotat|spin', turn],
     ['拉远|后退|缩小', leanIn(0.25)],
     ['固定镜头|(?:镜头|机位)(?:固定|不动|静止)|固定机位|一闪一闪|高光|流光', ofTemplate['stable-showcase']!],
-    ['动起来|随便|展示|节奏|慢镜头', drift],
   ] as const
 ).map(([names, move]) => ({ names: new RegExp(`(?<![不别勿][^，。；\\s]{0,4})(?:${names})`, 'i'), move }));
 
-const toSentences = (text: string): string[] => text.split(/(?<=[。；\n])/);
+/** Something would have to happen before the camera: 打开盖子, 让它飞起来 */
+const action = /^[^不别勿镜光影]*(?:打开|[穿戴]上|[飞跳跑走倒飘掉落甩扔掀拧弹拿端举][起出过下进上开到入满])/;
+
 /** By template: its own sentences, and the one that the prompt writer has for it. */
 const templates = videoPromptPresets.map(({ id, name, prompt }) => ({
   id,
@@ -100,7 +101,7 @@ export function chooseMovement(prompt: string): Movement {
   if (!movement) {
     throw new Refusal(`当前模型只能移动镜头，还拍不出“${template?.name}”里的动作，本次不会扣费。请选择其他视频模板。`);
   }
-  const { text, impossible, elsewhere, paint, words, place, ground, light } = readFilmWishes(prompt);
+  const { text, impossible, elsewhere, paint, words, place, ground } = readFilmWishes(prompt);
   const [named] = ofWords
     .map(({ names, move }) => ({ at: text.search(names), move }))
     .filter(({ at }) => at >= 0)
@@ -108,13 +109,9 @@ export function chooseMovement(prompt: string): Movement {
   // a film shows its first frame and nothing else
   const isOther =
     paint || words.length > 0 || ((place || ground || elsewhere) && /[换改变][成为]|换个|替换/.test(text));
-  const isAsked = text.split(/[，。；\s]+/).some((phrase) => phrase && !/[不别勿]/.test(phrase));
-  const isLost = !template && !named && !light && isAsked;
-  if (impossible || isOther || isLost) {
-    const asked = cutText((impossible ?? (words.join('，') || text)).trim(), 40);
-    throw new Refusal(
-      `当前模型只能移动镜头和改变光线，拍不出“${asked}”。可以改为推近、环绕、旋转或特写，本次不会扣费。`,
-    );
-  }
-  return named?.move ?? movement;
+  const happening = impossible ?? text.split(/[，。；！\s]+/).find((phrase) => action.test(phrase));
+  const asked = happening ?? (isOther ? words.join('，') || text.trim() : undefined);
+  if (!asked) return named?.move ?? movement;
+  const others = '可以改为推近、环绕、旋转或特写，本次不会扣费。';
+  throw new Refusal(`当前模型只能移动镜头和改变光线，拍不出“${cutText(asked, 40)}”。${others}`);
 }

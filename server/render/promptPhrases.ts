@@ -62,3 +62,5 @@ export const filmRules = [
 ] as const;
 
 export const describeVideoGoal = (name: string): string => `${videoGoals[name] ?? videoGoals['自定义']!}。`;
+
+export const toSentences = (text: string): string[] => text.split(/(?<=[。；\n])/);

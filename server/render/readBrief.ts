@@ -1,14 +1,13 @@
 import { productShotPresets } from '../../shared/productShotPresets.ts';
 import { readWishes } from '../understanding/readWishes.ts';
 import type { Wishes } from '../understanding/Wishes.ts';
-import { describeGoal, promptRules, readShotName } from './promptPhrases.ts';
+import { describeGoal, promptRules, readShotName, toSentences } from './promptPhrases.ts';
 
 /** What the user asked for, without a template's own text around it. */
 export interface Brief {
   presetId?: string;
   wishes: Wishes;
 }
-const toSentences = (text: string): string[] => text.split(/(?<=[。；\n])/);
 
 /** What stands for a template in a prompt: its own text, or what the prompt writer composes for its goal. */
 const templates = productShotPresets

@@ -31,12 +31,22 @@ describe('the camera of a video', () => {
     expect(() => chooseMovement(`杯子。${describeVideoGoal(name)}`)).toThrow(Refusal);
   });
 
-  test.each(['让模特走过来', '花瓣飘落', '背景换成海边', '提手换成黑色', '加上字幕：新品上市'])(
-    'is refused what one picture does not show: %s',
-    (wish) => {
-      expect(() => chooseMovement(`${ofTemplate('stable-showcase')}${wish}`)).toThrow(/不会扣费/);
-    },
+  test.each(['开头3秒要炸', '要有电影感，配上欢快的音乐', '不要晃，稳一点', '阳光落下来，打在瓶身上'])(
+    'does not mind what it can not follow: %s',
+    (wish) => expect(chooseMovement(wish)(0).zoom).toBe(1),
   );
+
+  test.each([
+    '让模特走过来',
+    '花瓣飘落',
+    '打开盖子',
+    '鱼竿甩出去',
+    '背景换成海边',
+    '提手换成黑色',
+    '加上字幕：新品上市',
+  ])('is refused what one picture does not show: %s', (wish) => {
+    expect(() => chooseMovement(`${ofTemplate('stable-showcase')}${wish}`)).toThrow(/不会扣费/);
+  });
 
   test('follows a prompt that the app has written', async () => {
     const extraRequirements = `生成目标：镜头推进；突出材质；补充偏好：${videoPromptPreferenceChips.join('、')}；视频规则：`;
