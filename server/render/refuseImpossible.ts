@@ -1,7 +1,7 @@
 import type { Wishes } from '../understanding/Wishes.ts';
 import { cutText } from './cutText.ts';
 import { Refusal } from './Refusal.ts';
-import { canShow } from './scenes.ts';
+import { canShow, chooseScene } from './scenes.ts';
 import { sheetTemplates } from './sheetLayouts.ts';
 
 /** What a comparison would have to show beside the product of the photo. */
@@ -17,7 +17,7 @@ export function refuseImpossible(wishes: Wishes, presetId = ''): void {
     throw new Refusal(`当前模型没有“${cutText(elsewhere, 40)}”这样的场景，可以改为${known}，本次不会扣费。`);
   }
   const isOutside = presetId === 'person-usage' && (place === 'garden' || place === 'beach');
-  const isStrange = place && ground && !canShow(place, ground);
+  const isStrange = place && ground && place === chooseScene(wishes, presetId, 0) && !canShow(place, ground);
   const other = presetId === 'comparison' ? otherProduct.exec(text)?.[0] : undefined;
   const asked = impossible ?? other ?? (isOutside || isStrange ? text.trim() : undefined);
   if (asked) throw new Refusal(`当前模型做不出“${cutText(asked, 40)}”，删去这一句就能生成，本次不会扣费。`);

@@ -63,27 +63,19 @@ export function chooseScene(
   variant: number,
 ) {
   if (presetId === 'white-main') return 'white';
-  // neon stands before black only
-  const isBright = place === 'night' && ground && ground.lightness > 0.3;
-  if (place && !isBright) return place;
-  if (ground && isWhite(ground)) return 'white';
+  const isMood = place === 'night' || place === 'festive';
+  if (place && !(isMood && ground && !canShow(place, ground))) return place;
+  if (ground?.saturation === 0 && ground.lightness >= 0.9) return 'white';
   // cool light makes no wooden table cool
   if (ground || tint || light?.tone === 'cool') return inTurn(colourful, variant);
   const isFree = !presetId || ['scene', 'custom', 'promotion-poster'].includes(presetId);
   return (isFree && home) || inTurn(scenesOfTemplate[presetId ?? ''] ?? anyScene, variant);
 }
 
-const isWhite = ({ saturation, lightness }: Colour): boolean => saturation === 0 && lightness >= 0.9;
-
 /** Whether a set can have a background of the colour. */
-export function canShow(name: SceneName, { hue, saturation }: Colour): boolean {
+export function canShow(name: SceneName, { hue, saturation, lightness }: Colour): boolean {
   const scene = scenes[name];
+  if (name === 'night') return lightness <= 0.3; // neon stands before black only
   const distance = Math.abs(((hue - scene.hue + 540) % 360) - 180);
-  return (
-    scene.isColourful === true ||
-    scene.wall !== undefined ||
-    name === 'white' ||
-    name === 'night' ||
-    (saturation > 0 && distance < 50)
-  );
+  return name === 'white' || !!(scene.isColourful ?? scene.wall) || (saturation > 0 && distance < 50);
 }

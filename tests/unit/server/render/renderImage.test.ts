@@ -90,6 +90,11 @@ describe('a new picture', () => {
     expect(table[0]! - table[2]!).toBeGreaterThan(60);
   });
 
+  test('gives up its festive set for another colour', async () => {
+    const { at } = await readPixels(await renderImage({ ...request, prompt: '双11大促，蓝色背景' }));
+    expect(at(0, 0)[2]! - at(0, 0)[0]!).toBeGreaterThan(60);
+  });
+
   test('ends in pure white, whatever shadow the product throws', async () => {
     const { at, width } = await readPixels(await renderImage({ ...request, area: 300 ** 2, presetId: 'white-main' }));
     const rim = Array.from({ length: width }, (_, x) => [at(x, 0), at(x, width - 1), at(0, x), at(width - 1, x)]);
