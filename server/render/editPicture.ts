@@ -137,7 +137,6 @@ async function removeBackground(picture: Raster): Promise<Sharp> {
 
 async function replaceBackground(picture: Raster, wishes: Wishes, seed: string): Promise<Sharp> {
   const cutOut = await freeProduct(picture);
-  const random = randomFrom(seed);
   const { width, height } = picture;
   const { ground, light } = wishes;
   const shot = {
@@ -147,7 +146,7 @@ async function replaceBackground(picture: Raster, wishes: Wishes, seed: string):
     hue: ground?.hue ?? 40,
     ground,
     light,
-    random,
+    random: randomFrom(seed),
     variant: 0,
   };
   return composeAround(shot, cutOut.place);

@@ -58,11 +58,7 @@ export async function writeBatchPrompts({ targets, ...request }: BatchPromptRequ
   });
 }
 
-function readParts({
-  extraRequirements,
-  style,
-  scene,
-}: Pick<PromptRequest, 'extraRequirements' | 'style' | 'scene'>): Wishes {
+function readParts({ extraRequirements, style, scene }: Omit<PromptRequest, 'mediaType'>): Wishes {
   const [wished = ''] = extraRequirements.split(/；?(?:成片规则|视频规则)：/);
   const parts = wished.split('；').map((part) => part.trim());
   const read = (label: string) => parts.find((part) => part.startsWith(label))?.slice(label.length) ?? '';
