@@ -43,4 +43,6 @@ function shade(lightness: number, before: string): number {
 
 /** Also a colour that is told by one character, as in 底换成粉的. */
 export const readShortColour = (text: string): Colour | undefined =>
-  readColour(text.replace(/(?<![口网腮留美])([红橙黄绿蓝紫粉黑白灰])\1?(?=[的系调底做墙吧背就都一点了]|$)/g, '$1色'));
+  readColour(
+    text.replace(/(?<![口网腮留美显蛋脐])([红橙黄绿蓝紫粉黑白灰])\1?(?=[的系调底做墙吧背就都一了]|$)/g, '$1色'),
+  );

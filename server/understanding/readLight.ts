@@ -15,9 +15,8 @@ const sides: [Light['side'], RegExp][] = [
   ['top', /顶光|上方/],
 ];
 const strengths: [Light['strength'], RegExp][] = [
-  ['bright', /太[暗黑按]/],
+  ['bright', /太[暗黑按]|(?<!太)亮/],
   ['dim', /太亮|暗|昏|夜|晚上/],
-  ['bright', /亮/],
 ];
 
 export function readLight(phrase: string): Light | undefined {

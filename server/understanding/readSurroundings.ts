@@ -23,7 +23,8 @@ const places: [scene: SceneName, names: string][] = [
   ['studio', '摄?影棚|纯色|无缝|极简|简约'],
 ];
 
-const backdrop =
+/** What a colour can be wished for that isn't the product's. */
+export const backdrop =
   '(?:背景墙?|底色|布景|场景|墙[面壁]?(?![贴纸布])|[台桌地]面|桌子|地[板毯]|(?:^|(?<=[色红橙黄绿蓝紫黑白灰]))[做当]?底(?![部座下盘盖价妆液]))';
 const kinds = '背景|场景|环境|氛围|风格?|感觉?|样子|效果|拍摄|实拍|那种|那样';
 
@@ -33,14 +34,12 @@ export const isAt = (phrase: string, names: string): boolean =>
     `(?:[放摆立站挂躺置搭靠]|${backdrop}).{0,8}(?:${names})|(?:${names})(?:\\S{0,4}[上里内中旁边前下面])?(?:的?(?:${kinds})*|的.*)$`,
   ).test(phrase);
 
-/** The set on which the product is to stand. */
-export function readPlace(phrase: string): SceneName | undefined {
-  const [named] = places.find(([, names]) => isAt(phrase, names)) ?? [];
-  return named ?? (cleared.test(phrase) ? 'white' : undefined);
-}
-
 const cleared =
   /(?:[去删清抠]掉|去除|移除)背景|背景(?![里中上后])[^，]{0,8}(?:[去删清抠]掉|去除|移除)|^(?:不要|无|透明)背景$/;
+
+/** The set on which the product is to stand. */
+export const readPlace = (phrase: string): SceneName | undefined =>
+  places.find(([, names]) => isAt(phrase, names))?.[0] ?? (cleared.test(phrase) ? 'white' : undefined);
 
 /** Where things belong that are only mentioned. */
 export const findHome = (phrase: string): SceneName | undefined =>
@@ -64,4 +63,4 @@ function readGround(phrase: string): Colour | undefined {
 }
 
 /** Not a complaint: 太灰了, 颜色偏黄 */
-const onlyColour = new RegExp(`^(?!.*(?:太|偏.$))(?:整体|就|还?是|要|用|偏|.{1,4}的)*${hue}${tone}$`);
+const onlyColour = new RegExp(`^(?!.*(?:太|偏.$|[换改]成))(?:整体|就|还?是|要|用|偏|.{1,4}的)*${hue}${tone}$`);

@@ -9,24 +9,28 @@ import { takeWords } from './takeWords.ts';
 import { translateEnglish } from './translateEnglish.ts';
 import type { Wishes } from './Wishes.ts';
 
-const words = '(?:文[字案子](?!母)|标题|中文|(?<=写)东西|(?<![数名错别])字(?![母体样]))';
+const writing = '(?:文[字案子](?!母)|标题|中文|(?<=写)东西|(?<![数名错别”]|[两三四]个)字(?![母体样]))';
+/** What stands between 不要 and the writing, unless it tells how that is not to be: 不要改文字. */
+const between = '[^把乱错改变挡遮压盖动大小多色只，。；！\\s]{0,8}';
 const end = '(?:[了的啊呀哈呢吧哦]*(?=$|[，。；！,.!\\s]))';
-/** Every way of wanting no words; how they are not to be, and that those on the product stay, are other wishes. */
+/** Every way of wanting no words: 不要文字, 文字去掉, 字我自己加 */
 const wordless = new RegExp(
   [
-    `(?:不[要用需想能]|别|勿|没有?|[无去]|免(?!费)|不[加写带放打留出]|自己[^，。；\\s]{0,3}[加写配放P](?!的)) ?(?:(?![把乱错改变挡遮压盖动大小多色只])[^，。；！\\s]){0,8}${words}(?![太过遮挡压变])`,
-    `${words}(?:(?![不别])[^，。；！\\s]){0,6}(?:[不别][要用需加写带放打留出现能有]*|[去删免][掉除]?|(?:自己|我来)[^，。；\\s]{0,2}[加写配排放P])${end}`,
+    `(?:不[要用需想能加写带放打留出]|别|勿|没有?|[无去]|免(?!费)|自己[^，。；\\s]{0,3}[加写配放P](?!的)) ?${between}${writing}(?![太过遮挡压变])`,
+    `${writing}[^不别，。；！\\s]{0,6}(?:[不别][要用需加写带放打留出现能有]*|[去删免][掉除]?|(?:自己|我来)[^，。；\\s]{0,2}[加写配排放P])${end}`,
     `(?:no|without|remove|(?:do not|don'?t) (?:add|put|write|want))(?: \\w+){0,3} (?:te?xt|words|writing|letters|captions?)|text[- ]free(?! )|只要图|纯图`,
   ].join('|'),
   'i',
 );
-const scenery = '(?:背景|场景)';
-const same = '(?:不[要用能许]?|[别別勿])[再乱给給我把]{0,3}[动换改变動換變](?![成得形])';
+
+const leave = '(?:不[要用能许]?|[别別勿])[再乱给給我把]{0,3}[动换改变動換變](?![成得形])';
+const keep = '(?<!不要?|别)保[持留]';
 const old = '(?:[原现][来有本在图]?|照片|图片)[里上]?(?:那个|的)?';
+/** Every way of wanting the photo's own background: 背景别动, 背景用原来的, 不要换背景, 保留原来的背景 */
 const samePlace = new RegExp(
   [
-    `${scenery}[^，。；\\s不别换]{0,3}(?:${same}|(?:保[持留]|留着|照旧|原样|用?${old})${end})`,
-    `(?:${same}掉?[^，。；\\s]{0,4}|(?<!不要?|别)(?:保[持留]|用|留着|还是|^)${old}|(?<!不要?|别)保[持留])${scenery}${end}`,
+    `(?:背景|场景)[^，。；\\s不别换]{0,3}(?:${leave}|(?:${keep}|留着|照旧|原样|用?${old})${end})`,
+    `(?:${leave}掉?[^，。；\\s]{0,4}|(?:${keep}|(?<!不要?|别)用|留着|还是|^)${old}|${keep})(?:背景|场景)${end}`,
     "(?:keep|leave|same|don'?t (?:change|touch))[^,.;]* (?:background|bg)",
   ].join('|'),
   'i',
@@ -61,14 +65,14 @@ export function readWishes(text: string): Wishes {
     frame: merge(find(readFrame)),
     paint: find(readPaint).at(-1),
     ...written,
-    facts: phrases.flatMap((phrase) => phrase.split('、')).flatMap(readFact),
+    facts: [...written.facts, ...phrases.flatMap((phrase) => phrase.split('、')).flatMap(readFact)],
     measures: readMeasures(text),
     isWordless: written.words.length === 0 && wordless.test(text),
     keepsBackground: samePlace.test(text),
   };
 }
 
-const listMark = /(?<![\p{L}\p{N}.])\d{1,2}(?:[.．](?!\d)|[、)）])|[①-⑳]/gu;
+const listMark = /(?<![\p{L}\p{N}.])\d{1,2}(?:[.．](?!\d)|[、)）])|[①-⑳]|\/(?=\p{Script=Han}{2})/gu;
 
 const splitPhrases = (text: string): string[] =>
   text

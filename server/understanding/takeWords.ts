@@ -3,40 +3,44 @@ import type { Corner, Wishes } from './Wishes.ts';
 
 const quoted = /([^，。；！\s“”"「」]*)[“"「『]([^“”"「」『』]{1,40})[”"」』]([^，。；！\s“”"「」]*)/g;
 /** Around quoted words: they are on the product, or only compared with. */
-const isMentioned = /不|别|勿|保[持留]|[去删抹P]掉|[换改]成?|像|类似|参考|上的/i;
+const isMentioned = /不|别|勿|保[持留]|[去删抹P]掉|[换改]成?|像|类似|参考|上的|在“|“(?:风|感|那|这种)/i;
 
-const title =
-  '(?:副?标题|文案|口号|标语|广告语|卖点|亮点|优势|特点|功能|活动|品名|名称|品牌名?|店名|[几三]个点|按钮|主题|字样|色号|title|headline|slogan|text)';
+const copy = '(?:副?标题|文案|文字|字幕|口号|标语|广告语|按钮|字样|title|headline|slogan|text)';
+const description = '(?:卖点|亮点|优势|特点|功能|活动(?:主题)?|品名|名称|品牌名?|店名|[几三]个点|色号)';
 /** Neither 写实 nor 写得大气 */
-const write = '写(?![实真意得在法字作完错清好大小的点上明着])';
+const write = '写(?![实真意得在法字作完错的点上明着]|一下|清楚|[好大小](?:[看了点一]|$))';
 /** What begins a list of words to print. */
 const label = new RegExp(
   `(?<![把不别没无勿][^，。；！\\s]{0,4})(?:${[
-    `${title}\\d?(?:内容|文字|放\\S{1,4})?(?:[写是为]?[：:]|${write}|(?<=标题) )|按钮[改换]成`,
-    '(?:[写印标打]上(?!去)|写(?:明是?|[着个])|标注|注明|[加写配]上?一?[行句段个些]?(?:促销)?(?:文字|文案|字幕?|话))[：:]?',
-    `(?<=^|[，。；！\\s我上下面边角间图里就要请])${write}(?!成)`,
-  ].join('|')})[\\s，,]*(?:${title}[：:])?`,
+    `(?:${copy}|${description})\\d?(?:内容|文字|放\\S{1,4})?(?:[写是为叫用]?[：:]|${write})`, // 标题：, 卖点写
+    '(?<=标题|按钮)(?: |是|叫做?|[改换]成)',
+    '(?:[写印标打]上(?!去)|写(?:明是?|[着个])|标注|注明)[：:]?',
+    '[加写配]上?一?[行句段个些]?(?:促销)?(?:文字|文案|字幕?|话)[：:]?', // 加一行字
+    `(?<=^|[，。；！\\s我上下面边角部间图里就要请])${write}(?!成)`, // 右下角写
+  ].join('|')})[\\s，,]*(?:(?:${copy}|${description})[：:])?`,
   'gi',
 );
+/** Such a list tells of the product, which a picture without words need not say. */
+const isDescribed = new RegExp(`${description}\\d?[是为]?[：:]\\s*$`);
 /** What ends one: 新品上市四个字, 都给我写上去, 新品标签 */
 const ending =
   /\s*(?:[就把]?这?[几两三四五六七八九十]个字(?!去|删|不)|[都全](?:给我|帮我)?写上去?|(?<!的)(?:标签|角标|字样))(?=$|[，。；！\s放要])/g;
 const order = /^(?:[左右][上下]角|[上下]面)?(?:请|就|帮我|给我)?(?:[加放贴写](?:上|[一个枚])*)/;
 const open =
-  /(?:^|[，。；！\s])(?:(?![不别没无])[^，。；！\s])*[加写配][^，。；！\s不]{0,5}(?:标题|文案|文字|标语|口号|广告语|卖点)/;
+  /(?:^|[，。；！\s])[^不别没无，。；！\s]*[加写配][^不，。；！\s]{0,5}(?:标题|文案|文字|标语|口号|广告语|卖点)/;
 
-type Written = Pick<Wishes, 'words' | 'button' | 'corner' | 'isTitled'>;
+type Written = Pick<Wishes, 'words' | 'facts' | 'button' | 'corner' | 'isTitled'>;
 
 /** The words that are to stand on the picture, in their order, and what else is wished. */
 export function takeWords(text: string): Written & { rest: string } {
-  const found: { at: number; words: string; place: string }[] = [];
+  const found: { at: number; word: string; place: string }[] = [];
   let rest = text;
-  const take = (at: number, length: number, words: string[], place: string): void => {
-    found.push(...words.map((one) => ({ at, words: one, place })));
-    rest = `${rest.slice(0, at)}${'，'.repeat(length)}${rest.slice(at + length)}`;
+  const take = (from: number, to: number, words: string[], place: string): void => {
+    found.push(...words.map((word) => ({ at: from, word, place })));
+    rest = rest.slice(0, from) + '，'.repeat(to - from) + rest.slice(to);
   };
-  for (const { 0: whole, 1: before = '', 2: words = '', 3: after = '', index } of text.matchAll(quoted)) {
-    take(index, whole.length, isMentioned.test(before + after) ? [] : [words], before);
+  for (const { 0: whole, 1: before = '', 2: word = '', 3: after = '', index } of text.matchAll(quoted)) {
+    take(index, index + whole.length, isMentioned.test(`${before}“${after}`) ? [] : [word], before);
   }
   for (const { 0: said, index } of rest.matchAll(label)) {
     const from = index + said.length;
@@ -44,23 +48,23 @@ export function takeWords(text: string): Written & { rest: string } {
     const words = listWords(splitList(list));
     const place = /[^，。；！\s]*$/.exec(rest.slice(0, index))![0] + said;
     const last = words.at(-1);
-    if (last) take(index, said.length + list.indexOf(last) + last.length, words, place);
+    if (last) take(index, from + list.indexOf(last) + last.length, words, place);
   }
   for (const { 0: said, index } of rest.matchAll(ending)) {
     const list = /[^。；！，\n]*$/.exec(rest.slice(0, index))![0];
     const items = splitList(list).map((item) => item.replace(order, ''));
     const words = listWords(items.toReversed()).toReversed();
-    if (!words[0]) continue;
-    const from = index - list.length + list.indexOf(words[0]);
-    take(from, index + said.length - from, words, list);
+    if (words[0]) take(index - list.length + list.indexOf(words[0]), index + said.length, words, list);
   }
   const inOrder = found.toSorted((one, other) => one.at - other.at);
   const button = inOrder.find(({ place }) => place.includes('按钮'));
-  const words = inOrder.filter((one) => one !== button);
+  const facts = inOrder.filter(({ place }) => isDescribed.test(place));
+  const words = inOrder.filter((one) => one !== button && !facts.includes(one));
   const corner = words.map(({ place }) => readCorner(place)).find(Boolean);
   return {
-    words: words.map((one) => one.words),
-    ...(button && { button: button.words }),
+    words: words.map(({ word }) => word),
+    facts: facts.map(({ word }) => word),
+    ...(button && { button: button.word }),
     ...(corner && { corner }),
     isTitled: words.length > 0 || open.test(rest),
     rest,
