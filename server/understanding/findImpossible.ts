@@ -29,7 +29,7 @@ const impossible = Object.values({
 }).map((rule) => new RegExp(rule, 'iu'));
 
 /** Said of the product: 让宝宝睡得香, 两个人坐也稳 */
-const isPraise = /(?<!能)不|(?<![觉显])得|也[能可很稳好行]|[都就]能|更(?![好高美])|刚好|轻松|舒服/;
+const isPraise = /(?<!能)不|(?<![觉显])得|够|也[能可很稳好行]|[都就]能|更(?![好高美])|刚好|轻松|舒服/;
 
 /** The phrase, when it asks for something that certainly can't be drawn. */
 export const findImpossible = (phrase: string): string | undefined =>

@@ -23,7 +23,7 @@ const plain = new RegExp(
 const code = /^(?:支持)?(?:[A-Z]+\d+[A-Z]*|\d[A-Z]|[A-Z]{3}-[A-Z])$/;
 /** 主图要突出大容量, 加个促销价39.9元, 价格写59元 */
 const order =
-  /^(?:主图)?(?:要|就|再|请)*(?:突出|强调|展示|体现|写上?|标上?|加[上个])[个一]?(?!分)|(?<=价格?)(?:写成?|标)(?=[¥￥\d])/g;
+  /^(?:主图)?(?:要|就|再|请)*(?:突出|强调|展示|体现|写上?|标上?|加[上个])(?:一下|[个一])?(?!分)|(?<=价格?)(?:写成?|标)(?=[¥￥\d])/g;
 const technical = /^\d[kK]$|^\d+[:：x×*]\d+|\d秒|\d+[张版倍]|^\d+%$/;
 
 /** The phrase, when it is plainly a price, an amount or a property of the product that can stand on a picture. */

@@ -15,17 +15,16 @@ const byName = new RegExp(
   'giu',
 );
 const times = `(?:${length})? ?[×xX*] ?`;
-const asProduct = new RegExp(`${number}${times}${number}${times}${number}(${length})`, 'i');
+const asProduct = new RegExp(`${number}${times}${number}(?:${times}${number})?(${length})`, 'i');
 
 /** The measures that the user tells: each by its name, or length × width × height. */
 export function readMeasures(wishes: string): Measure[] {
   const text = wishes.replace(/(\d)(公分|厘米|米|斤)半/g, '$1.5$2');
   const [, long, wide, high, shared] = asProduct.exec(text) ?? [];
   if (shared)
-    return Object.entries({ 长: long, 宽: wide, 高: high }).map(([side, size]) => ({
-      name: side,
-      value: `${size} ${shared}`,
-    }));
+    return Object.entries({ 长: long, 宽: wide, 高: high }).flatMap(([name, size]) =>
+      size ? { name, value: `${size} ${shared}` } : [],
+    );
   const told = Array.from(text.matchAll(byName));
   const common = told.find(([, , , unit]) => unit)?.[3]; // 长30宽12高22cm
   const measures = told.map(([, side, size, unit = common, amount, much, own]) => {

@@ -42,7 +42,7 @@ const unasked =
 
 /** Looks for each known wish by itself. All else in a text changes nothing. */
 export function readWishes(text: string): Wishes {
-  const { rest, ...written } = takeWords(text);
+  const { rest, ...written } = takeWords(text.replace(listMark, '，'));
   const phrases = splitPhrases(rest);
   const asked = phrases
     .filter((phrase) => !unasked.test(phrase))
@@ -76,7 +76,6 @@ const listMark = /(?<![\p{L}\p{N}.])\d{1,2}(?:[.．](?!\d)|[、)）])|[①-⑳]|
 
 const splitPhrases = (text: string): string[] =>
   text
-    .replace(listMark, '，')
     .replace(/[\s，,]+(?=[换改]成)/g, '') // 背景太暗，换成白色
     .split(/[，。；！？,;!?~…\n|]|\.(?!\d)|(?<=(?!价)\p{Script=Han})[ \t]+|[ \t]+(?=\p{Script=Han})/u)
     .map((phrase) => phrase.trim())

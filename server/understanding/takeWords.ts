@@ -8,7 +8,7 @@ const isMentioned = /不|别|勿|保[持留]|[去删抹P]掉|[换改]成?|像|�
 const copy = '(?:副?标题|文案|文字|字幕|口号|标语|广告语|按钮|字样|title|headline|slogan|text)';
 const description = '(?:卖点|亮点|优势|特点|功能|活动(?:主题)?|品名|名称|品牌名?|店名|[几三]个点|色号)';
 /** Neither 写实 nor 写得大气 */
-const write = '写(?![实真意得在法字作完错的点上明着]|一下|清楚|[好大小](?:[看了点一]|$))';
+const write = '写(?![实真意得在法字作完错的点上明着]|[一两几三][下句行段]|清楚|[好大小](?:[看了点一]|$))';
 /** What begins a list of words to print. */
 const label = new RegExp(
   `(?<![把不别没无勿][^，。；！\\s]{0,4})(?:${[
@@ -17,11 +17,11 @@ const label = new RegExp(
     '(?:[写印标打]上(?!去)|写(?:明是?|[着个])|标注|注明)[：:]?',
     '[加写配]上?一?[行句段个些]?(?:促销)?(?:文字|文案|字幕?|话)[：:]?', // 加一行字
     `(?<=^|[，。；！\\s我上下面边角部间图里就要请])${write}(?!成)`, // 右下角写
-  ].join('|')})[\\s，,]*(?:(?:${copy}|${description})[：:])?`,
+  ].join('|')})[\\s，,]*(?:(?:${copy}|${description})[：: ])?`,
   'gi',
 );
 /** Such a list tells of the product, which a picture without words need not say. */
-const isDescribed = new RegExp(`${description}\\d?[是为]?[：:]\\s*$`);
+const isDescribed = new RegExp(`${description}\\d?[是为]?[：:][\\s，,]*$`);
 /** What ends one: 新品上市四个字, 都给我写上去, 新品标签 */
 const ending =
   /\s*(?:[就把]?这?[几两三四五六七八九十]个字(?!去|删|不)|[都全](?:给我|帮我)?写上去?|(?<!的)(?:标签|角标|字样))(?=$|[，。；！\s放要])/g;
