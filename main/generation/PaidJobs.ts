@@ -1,4 +1,5 @@
 import type { GenerationJob, GenerationProgressStatus, ProviderError } from '../../shared/records/generation.ts';
+import { type Fate, isWaiting } from '../../shared/judgeFailure.ts';
 import { findProductPhoto } from '../../shared/productOrigins.ts';
 import type { Clock } from '../../shared/node/systemClock.ts';
 import { withTimeLimit } from '../../shared/withTimeLimit.ts';
@@ -15,7 +16,7 @@ import { jobStillExists, persistExistingJob } from './persistExistingJob.ts';
 import { normalizeProviderError } from './normalizeProviderError.ts';
 import { quietly } from './quietly.ts';
 import { Recoveries } from './Recoveries.ts';
-import { type Setback, Setbacks } from './Setbacks.ts';
+import { Setbacks } from './Setbacks.ts';
 
 /** One attempt to bring a job to its end. */
 export interface JobRun {
@@ -42,8 +43,8 @@ export type JobLibrary = Pick<
 
 const isEditJob = ({ request }: GenerationJob): boolean => 'purpose' in request && request.purpose !== undefined;
 
-function judgeFailedJob(job: GenerationJob, setback: Setback): GenerationJob['status'] {
-  if (setback === 'cutOff' && job.status !== 'canceled') return 'running';
+function judgeFailedJob(job: GenerationJob, fate: Fate): GenerationJob['status'] {
+  if (isWaiting(fate) && job.status !== 'canceled') return 'running';
   if (isCancellationRequested(job)) return 'canceled';
   return job.results.length > 0 ? 'partial' : 'failed';
 }
@@ -171,12 +172,12 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
 
   /** Stores what becomes of the job, and tells the page. */
   async #settleFailure(job: Job, run: JobRun, cause: unknown, isNew: boolean): Promise<void> {
-    const { setback, failure } = this.#setbacks.judge(job, isNew, cause, this.isRecoverable);
+    const { fate, failure } = this.#setbacks.judge(job, isNew, cause, this.isRecoverable);
     const error = normalizeProviderError({ providerId: job.request.providerId, error: failure });
-    job.status = judgeFailedJob(job, setback);
+    job.status = judgeFailedJob(job, fate);
     if (job.status === 'partial' || job.status === 'failed') run.addError(error);
     // It is no work that anybody would look for. Edits learn from their job that they were refused.
-    if (job.status === 'failed' && setback === 'unpaid' && !isEditJob(job) && this.database.deleteJobForever) {
+    if (job.status === 'failed' && fate === 'unpaid' && !isEditJob(job) && this.database.deleteJobForever) {
       await this.database.deleteJobForever(job.id, job.userId);
     } else await this.#persist(job);
     if (job.status === 'canceled') return run.report('canceled', run.texts.canceled);

@@ -1,4 +1,5 @@
 import { findObstacle } from '../../shared/node/findObstacle.ts';
+import { type Fate, judgeFailure } from '../../shared/judgeFailure.ts';
 import { isPassing } from '../../shared/obstacles.ts';
 import { isOrderRefusal, ManagedHttpError } from '../cloud/managedRequestErrors.ts';
 import { isRecoverableManagedFailure } from './isRecoverableManagedFailure.ts';
@@ -17,8 +18,9 @@ class DeniedJobError extends JobEndedError {
   }
 }
 
-/** What a failure means for a paid order: it goes on later under its key, it lacked credits and was not taken, or it is over. */
-export type Setback = 'cutOff' | 'unpaid' | 'over';
+/** What becomes of a paid order after a failure. */
+export const judgeOrder = (failure: unknown, isTaken: boolean, isRecoverable = isRecoverableManagedFailure): Fate =>
+  judgeFailure(findObstacle(failure), isRecoverable(failure, isTaken));
 
 /** Paid jobs that could not be followed to their end. Each rests before it is asked for again, longer every time. */
 export class Setbacks {
@@ -29,19 +31,18 @@ export class Setbacks {
     this.#now = now;
   }
 
-  /** The one answer for all that is paid, with the failure that counts. */
+  /** What becomes of the job, and the failure that counts. */
   judge(
     job: { id: string; remoteJobId?: string },
     isNew: boolean,
     cause: unknown,
-    isRecoverable = isRecoverableManagedFailure,
-  ): { setback: Setback; failure: unknown } {
+    isRecoverable?: typeof isRecoverableManagedFailure,
+  ): { fate: Fate; failure: unknown } {
     // Whoever refuses an order that was sent before need not know of the earlier attempt.
     const isUnclear = !isNew && cause instanceof ManagedHttpError && !isOrderRefusal(cause.status);
     const isTaken = job.remoteJobId !== undefined || isUnclear;
     const failure = isTaken ? this.#note(job.id, cause) : cause;
-    if (isRecoverable(failure, isTaken)) return { setback: 'cutOff', failure };
-    return { setback: !isTaken && findObstacle(failure) === 'credits' ? 'unpaid' : 'over', failure };
+    return { fate: judgeOrder(failure, isTaken, isRecoverable), failure };
   }
 
   /** Retries during the rest don't count. After too many denials the failure is the job's end. */

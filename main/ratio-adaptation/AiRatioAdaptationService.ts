@@ -6,6 +6,7 @@ import type {
   AiRatioAdaptationTask,
 } from '../../shared/records/images.ts';
 import type { QuoteConfirmation } from '../../shared/records/models.ts';
+import { isWaiting } from '../../shared/judgeFailure.ts';
 import { findObstacle } from '../../shared/node/findObstacle.ts';
 import { waitingTexts } from '../../shared/obstacles.ts';
 import { getErrorMessage } from '../../shared/node/getErrorMessage.ts';
@@ -242,10 +243,10 @@ export class AiRatioAdaptationService {
   /** While the line or the cloud is away nothing has failed: the same order goes on when it is back. */
   async #bringToEnd(task: OutpaintTask, run: OutpaintRun): Promise<void> {
     const { signal } = run.controller;
-    for (let isWaiting = false; ; isWaiting = true) {
+    for (let isRepeated = false; ; isRepeated = true) {
       const isNew = !run.hasOrdered;
       try {
-        if (isWaiting) await this.#delay(waitingPeriod, signal);
+        if (isRepeated) await this.#delay(waitingPeriod, signal);
         return await run.runTask();
       } catch (error) {
         if (this.#runs.get(task.id) !== run) return;
@@ -271,8 +272,8 @@ export class AiRatioAdaptationService {
   }
 
   async #settleFailure(task: OutpaintTask, isNew: boolean, cause: unknown): Promise<void> {
-    const { setback, failure } = this.#setbacks.judge(task, isNew, cause);
-    const isCutOff = setback === 'cutOff';
+    const { fate, failure } = this.#setbacks.judge(task, isNew, cause);
+    const isCutOff = isWaiting(fate);
     if (!isCutOff) delete task.isOrderOpen;
     if (!isCutOff && task.isStopOpen) endTask(task, 'canceled'); // nobody is left to confirm it
     // A stop has already said how the task ends.

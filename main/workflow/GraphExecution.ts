@@ -1,6 +1,7 @@
 import { parse } from 'node:path';
 import { findObstacle } from '../../shared/node/findObstacle.ts';
-import { isLasting, isPassing, ObstacleError } from '../../shared/obstacles.ts';
+import { ObstacleError } from '../../shared/obstacles.ts';
+import { isWaiting, judgeFailure } from '../../shared/judgeFailure.ts';
 import { clamp } from '../../shared/clamp.ts';
 import { isModelNodeKind } from '../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import { listRunDependencies, type RunDependency } from '../../shared/infiniteCanvas/listRunDependencies.ts';
@@ -82,17 +83,15 @@ export class GraphExecution {
     } catch (error) {
       if (error instanceof PauseRequested || error instanceof CancelRequested) throw error;
       assertCanContinue(); // A stop shows itself as a failure of what it stops.
-      const standing = await findCloudObstacle(dependencies);
-      assertCanContinue(); // The user may have stopped it meanwhile.
       const met = findObstacle(error);
       // A full disk and a lost sign-in say nothing about the order, even when they are over by now.
-      if (met === 'disk' || met === 'session') throw new ObstacleMet(met);
-      // The cloud still works on it: the same order goes on later, instead of a new one.
+      const standing = met === 'disk' || met === 'session' ? met : await findCloudObstacle(dependencies);
+      assertCanContinue(); // The user may have stopped it meanwhile.
       const keys = new Set([execution.step.idempotencyKey]);
       const isOpen = dependencies.database.hasUnsettledJobForIdempotencyKeys(userId, keys);
-      const passing = isPassing(met) ? met : undefined;
-      if (standing || isOpen || (passing && isPatient())) throw new ObstacleMet(standing ?? passing ?? 'cloud');
-      if (isLasting(met)) throw error;
+      const fate = judgeFailure(standing ?? met, isOpen);
+      if (isWaiting(fate) && (standing || isOpen || isPatient())) throw new ObstacleMet(fate);
+      if (fate === 'unpaid') throw error;
       if (isBlockingInWords(error)) throw new ObstacleError('credits', error.message);
       await this.#saveFailedStep(node, `${node.title}：${describeFailure(error)}`);
     }

@@ -1,4 +1,3 @@
-import { isLasting, isPassing, type PassingObstacle, readObstacle } from '../../shared/obstacles.ts';
 import type { GenerationJob } from '../../shared/records/generation.ts';
 import { countMadeWorks, isActiveJob, isStoppingJob } from './jobRecords.ts';
 import type { AnyQueueItem, GenerationQueueStatus } from './queueRecords.ts';
@@ -41,11 +40,3 @@ function readJobState({ resultCount = 0 }: AnyQueueItem, job: GenerationJob | un
 /** The one answer for the runner, the cards, the counts, and the questions before a sign-out and the end of the app. */
 export const judgeQueueItem = (item: AnyQueueItem, job: GenerationJob | undefined): QueueItemFate =>
   fates[item.status][readJobState(item, job)];
-
-/** What a failed call means for its entry: it waits until this is gone, it is yet to be paid, or it has failed. */
-export function judgeFailure(error: unknown, job: GenerationJob | undefined): PassingObstacle | 'unpaid' | 'failed' {
-  const obstacle = readObstacle(error);
-  if (isPassing(obstacle)) return obstacle;
-  if (job && isActiveJob(job)) return 'cloud';
-  return isLasting(obstacle) ? 'unpaid' : 'failed';
-}

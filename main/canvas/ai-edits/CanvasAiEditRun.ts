@@ -1,4 +1,5 @@
 import { readFile, stat } from 'node:fs/promises';
+import { isWaiting } from '../../../shared/judgeFailure.ts';
 import { detectImageMimeType } from '../../../shared/imageFileValidation.ts';
 import type { CanvasAiEditResult } from '../../../shared/records/canvas.ts';
 import type {
@@ -15,8 +16,8 @@ import type { BackendClient } from '../../cloud/BackendClient.ts';
 import type { CanvasAssetService } from '../assets/CanvasAssetService.ts';
 import { MAX_IMAGE_ARTIFACT_BYTES } from '../../generation/artifactFiles.ts';
 import { awaitOwnJob } from '../../generation/awaitOwnJob.ts';
-import { isRecoverableManagedFailure } from '../../generation/isRecoverableManagedFailure.ts';
 import type { ProductShotService } from '../../generation/ProductShotService.ts';
+import { judgeOrder } from '../../generation/Setbacks.ts';
 import type { CanvasAiEditTaskRecord } from './CanvasAiEditTaskRecord.ts';
 
 export interface CanvasAiEditRunDependencies {
@@ -143,7 +144,7 @@ export class CanvasAiEditRun {
     const task = this.#task;
     task.status = task.cancelRequested ? 'canceled' : 'failed';
     if (task.cancelRequested) task.recoverable = false;
-    if (!isRecoverableManagedFailure(failure, task.remoteJobId !== undefined)) task.isRefused = true;
+    if (!isWaiting(judgeOrder(failure, task.remoteJobId !== undefined))) task.isRefused = true;
     task.errorMessage = describeFailure(failure);
     await this.#dependencies.save(task).catch(ignore); // The page hears of the failure itself.
   }

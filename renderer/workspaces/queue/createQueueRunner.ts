@@ -1,5 +1,12 @@
 import { assertAgreedPrice } from '../../../shared/assertAgreedPrice.ts';
-import { isPassing, ObstacleError, type PassingObstacle, waitingTexts } from '../../../shared/obstacles.ts';
+import { isWaiting, judgeFailure } from '../../../shared/judgeFailure.ts';
+import {
+  isPassing,
+  ObstacleError,
+  type PassingObstacle,
+  readObstacle,
+  waitingTexts,
+} from '../../../shared/obstacles.ts';
 import type { GenerationJob } from '../../../shared/records/generation.ts';
 import type { AppState } from '../../page/AppState.ts';
 import type { PageCore } from '../../page/createPageCore.ts';
@@ -9,7 +16,7 @@ import { errorMessage } from '../../utils/errorMessage.ts';
 import { askForPrice } from '../../works/askForPrice.ts';
 import { findItemJob, orderKeyOf, readItemPrice } from '../../works/generationQueue.ts';
 import { countMadeWorks, isActiveJob } from '../../works/jobRecords.ts';
-import { judgeFailure, judgeQueueItem } from '../../works/judgeQueueItem.ts';
+import { judgeQueueItem } from '../../works/judgeQueueItem.ts';
 import type { AnyQueueItem } from '../../works/queueRecords.ts';
 import { changeItem, finishItem, hasStatus, type ItemOutcome, timestamp } from './createQueueOperations.ts';
 import type { QueueKind } from './queueKinds.ts';
@@ -125,9 +132,9 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
     if (!state.session || state.obstacle || items.some(hasStatus('running'))) return;
     const isWilling = ({ id }: Item): boolean => (setbacks.get(id) ?? 0) < patience;
     // What the cloud has taken comes also without a call.
-    const isWaiting = (item: Item): boolean =>
+    const isDue = (item: Item): boolean =>
       item.status === 'queued' && item.id !== state.typedItemId && (isWilling(item) || !findJob(item));
-    const item = items.find((each) => isWaiting(each) && isWilling(each)) ?? items.find(isWaiting);
+    const item = items.find((each) => isDue(each) && isWilling(each)) ?? items.find(isDue);
     if (!item?.order) return;
     const problem = kind.validateItem(item);
     if (problem) {
@@ -164,9 +171,10 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
     } catch (error) {
       const jobs = await bridge.listHistory('without-prompts').catch(() => store.get().historyJobs);
       if (!isRunning()) return;
-      const fate = judgeFailure(error, findItemJob(jobs, read()!));
-      if (fate === 'failed' || fate === 'unpaid') fail(id, error, fate === 'unpaid');
-      else waitFor(id, fate);
+      const job = findItemJob(jobs, read()!);
+      const fate = judgeFailure(readObstacle(error), job !== undefined && isActiveJob(job));
+      if (isWaiting(fate)) waitFor(id, fate);
+      else fail(id, error, fate === 'unpaid');
       refreshInBackground();
     }
   }
