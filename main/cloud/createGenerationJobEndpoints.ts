@@ -51,6 +51,7 @@ export function createGenerationJobEndpoints(
     const captured = await transport.captureManagedSession(expectedUserId);
     const inputs = await readInputs(input, requireOwnFiles);
     transport.assertManagedSessionUnchanged(captured);
+    input.beforeFiles?.();
     const { contentType, body } = await pack(captured, request, inputs, signal);
     await input.beforeOrder?.();
     const answer = await transport.fetchManagedImageCreateWithRetry(
@@ -71,6 +72,7 @@ export function createGenerationJobEndpoints(
     const files = await readValidatedGenerationImages([{ path: sourceImagePath, label: '视频首帧' }]);
     transport.assertManagedSessionUnchanged(captured);
     const inputs = files.map((file) => toInput('source', file));
+    input.beforeFiles?.();
     const { contentType, body } = await pack(captured, request, inputs, signal);
     await input.beforeOrder?.();
     const headers = { 'Idempotency-Key': idempotencyKey, ...(contentType && { 'Content-Type': contentType }) };

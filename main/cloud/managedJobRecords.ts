@@ -53,6 +53,8 @@ export interface ManagedRequestContext {
 
 export interface ManagedOrderContext extends ManagedRequestContext {
   expectedUserId: string;
+  /** Called before anything of the order is sent. */
+  beforeFiles?: () => void;
   /** Called once all files are there. What it throws keeps the order back. */
   beforeOrder?: () => Promise<void>;
 }

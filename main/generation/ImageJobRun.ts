@@ -70,6 +70,10 @@ export class ImageJobRun implements JobRun {
     await this.#dependencies.persist();
   }
 
+  get isUnsent(): boolean {
+    return this.#requests.isUnsent;
+  }
+
   report(status: GenerationProgressStatus, message: string): void {
     for (const presetId of this.#job.request.presetIds) this.#report(presetId, status, message);
   }
@@ -142,7 +146,7 @@ export class ImageJobRun implements JobRun {
 
   /** Always under the job's one key, so that it is made and paid once. */
   async #submit(submission: ImageSubmission<ManagedImageJobRequest>): Promise<ManagedImageJob> {
-    const { backendClient, clock } = this.#dependencies;
+    const { backendClient, clock, assertWanted } = this.#dependencies;
     const idempotencyKey = this.#job.request.idempotencyKey?.trim() || this.#job.id;
     let isHeldUp = false;
     const report = (obstacle?: Obstacle): void => {
@@ -151,7 +155,10 @@ export class ImageJobRun implements JobRun {
     };
     const remote = await this.#requests.order(
       (context) => backendClient.createManagedImageJob({ ...submission, ...context, idempotencyKey }, report),
-      () => assertNotCanceled(this.#job),
+      async () => {
+        assertNotCanceled(this.#job);
+        await assertWanted?.();
+      },
     );
     this.#startedAt = clock.now();
     if (isHeldUp) report();

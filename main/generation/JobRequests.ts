@@ -8,10 +8,16 @@ export class JobRequests {
   readonly requestContext: { expectedUserId: string; signal: AbortSignal };
   /** The order has gone out, now or in an earlier run: the cloud may know of it. */
   hasOrdered: boolean;
+  #areFilesOnTheWay = false;
 
   constructor(expectedUserId: string, signal: AbortSignal, hasOrdered: boolean) {
     this.requestContext = { expectedUserId, signal };
     this.hasOrdered = hasOrdered;
+  }
+
+  /** Surely nobody knows of the order yet. One that the end of the app has cut off goes on at the next start. */
+  get isUnsent(): boolean {
+    return this.#areFilesOnTheWay && !this.hasOrdered && !this.requestContext.signal.aborted;
   }
 
   /** `assertWanted` may keep the order back until it goes out for the first time: the photo may have been long on its way. */
@@ -19,11 +25,14 @@ export class JobRequests {
     place: (context: ManagedOrderContext) => Promise<Answer>,
     assertWanted: () => void | Promise<void>,
   ): Promise<Answer> {
+    const beforeFiles = (): void => {
+      this.#areFilesOnTheWay = true;
+    };
     const beforeOrder = async (): Promise<void> => {
       if (!this.hasOrdered) await assertWanted();
       this.hasOrdered = true;
     };
-    return this.send((context) => place({ ...context, beforeOrder }));
+    return this.send((context) => place({ ...context, beforeFiles, beforeOrder }));
   }
 
   /**

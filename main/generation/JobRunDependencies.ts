@@ -13,6 +13,8 @@ export interface JobRunDependencies<Progress> {
   /** False when the user has deleted the job. */
   exists: () => boolean;
   onProgress: (progress: Progress) => void;
+  /** Asked just before the order goes out for the first time. What it throws keeps the order back. */
+  assertWanted?: () => void | Promise<void>;
   /** Called once the remote id is stored. */
   onManagedJobCreated: (remoteJobId: string) => void | Promise<void>;
   signal: AbortSignal;

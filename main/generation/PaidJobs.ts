@@ -23,11 +23,16 @@ export interface JobRun {
   /** What the page reads when the job was stopped, when the cloud has yet to confirm that, and when it goes on later. */
   readonly texts: Record<'canceled' | 'stopping' | 'resumable', string>;
   run: () => Promise<void>;
+  /** Surely nobody knows of the order yet. */
+  readonly isUnsent: boolean;
   report: (status: GenerationProgressStatus, message: string) => void;
   addError: (error: ProviderError) => void;
 }
 
-export type JobListeners<Progress> = Pick<JobRunDependencies<Progress>, 'onProgress' | 'onManagedJobCreated'>;
+export type JobListeners<Progress> = Pick<
+  JobRunDependencies<Progress>,
+  'onProgress' | 'onManagedJobCreated' | 'assertWanted'
+>;
 
 /** What is needed of the library, and what is used where it has it. */
 export type JobLibrary = Pick<
@@ -39,7 +44,7 @@ export type JobLibrary = Pick<
   | 'listPendingImageJobs'
   | 'listPendingVideoJobs'
 > &
-  Partial<Pick<AppDatabase, 'findPictureName' | 'isDeleted' | 'restoreJob' | 'deleteJobForever'>>;
+  Partial<Pick<AppDatabase, 'findPictureName' | 'isDeleted' | 'restoreJob' | 'forgetJob'>>;
 
 const isEditJob = ({ request }: GenerationJob): boolean => 'purpose' in request && request.purpose !== undefined;
 
@@ -118,7 +123,7 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
       await this.database.upsertJob(job);
     } catch (error) {
       try {
-        await this.database.deleteJobForever?.(job.id, job.userId); // the library still holds it in memory
+        await this.database.forgetJob?.(job.id, job.userId); // the library still holds it in memory
       } catch {
         // It has left the memory; the disk has refused this write, too.
       }
@@ -174,12 +179,13 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
   async #settleFailure(job: Job, run: JobRun, cause: unknown, isNew: boolean): Promise<void> {
     const { fate, failure } = this.#setbacks.judge(job, isNew, cause, this.isRecoverable);
     const error = normalizeProviderError({ providerId: job.request.providerId, error: failure });
-    job.status = judgeFailedJob(job, fate);
+    // Whoever wants it orders it again, at the price of then. Edits learn from their job that they were refused.
+    const isUnplaced = isEditJob(job) ? run.isUnsent && isWaiting(fate) : run.isUnsent || fate === 'unpaid';
+    const forgetJob = isUnplaced ? this.database.forgetJob : undefined;
+    job.status = judgeFailedJob(job, forgetJob ? 'unpaid' : fate);
     if (job.status === 'partial' || job.status === 'failed') run.addError(error);
-    // It is no work that anybody would look for. Edits learn from their job that they were refused.
-    if (job.status === 'failed' && fate === 'unpaid' && !isEditJob(job) && this.database.deleteJobForever) {
-      await this.database.deleteJobForever(job.id, job.userId);
-    } else await this.#persist(job);
+    if (forgetJob && job.status === 'failed') await forgetJob(job.id, job.userId);
+    else await this.#persist(job);
     if (job.status === 'canceled') return run.report('canceled', run.texts.canceled);
     if (isCancellationRequested(job)) return run.report('running', run.texts.stopping);
     run.report('failed', job.status === 'running' ? `${error.message} ${run.texts.resumable}` : error.message);

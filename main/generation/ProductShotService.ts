@@ -32,7 +32,7 @@ export class ProductShotService extends PaidJobs<ImageGenerationJob, GenerationP
     onProgress: (progress: GenerationProgress) => void,
     userId: string,
     onManagedJobCreated: JobListeners<GenerationProgress>['onManagedJobCreated'] = ignore,
-    assertWanted: () => void = ignore,
+    assertWanted: () => void | Promise<void> = ignore,
   ): Promise<ImageGenerationJob> {
     const request = normalizeRequest(sentRequest);
     if (request.providerId !== 'tovira-cloud' && !isServerManagedRequest(request)) {
@@ -42,7 +42,7 @@ export class ProductShotService extends PaidJobs<ImageGenerationJob, GenerationP
     const id = this.#createJobId(sentKey, userId);
     const key = sentKey || id;
     request.idempotencyKey = key;
-    const listeners = { onProgress, onManagedJobCreated };
+    const listeners = { onProgress, onManagedJobCreated, assertWanted };
     const order = (own: ImageGenerationJob | undefined): ImageGenerationJob | Promise<ImageGenerationJob> => {
       if (!own) return this.place(this.#createJob(id, request, userId), listeners);
       return isPendingStatus(own.status) ? this.follow(own, listeners) : own;
@@ -53,7 +53,7 @@ export class ProductShotService extends PaidJobs<ImageGenerationJob, GenerationP
     if (key === id) return this.follow(equal, listeners); // it wants no more than that job
     // The order of another wish: its reports are not for this one, nor is its failure.
     await this.follow(equal, deaf).catch(ignore);
-    assertWanted();
+    await assertWanted();
     const other = this.read(equal.id, userId) ?? equal;
     // While that one stays open, this wish gets a job at once: it must not be lost with its caller.
     return isPendingStatus(other.status) ? order(this.#findOwnJob(request, userId)) : other;

@@ -57,6 +57,10 @@ export class VideoJobRun implements JobRun {
     this.report(status, message);
   }
 
+  get isUnsent(): boolean {
+    return this.#requests.isUnsent;
+  }
+
   report(status: VideoProgress['status'], message: string): void {
     this.#dependencies.onProgress({ jobId: this.#job.id, status, message });
   }

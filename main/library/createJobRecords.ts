@@ -202,6 +202,12 @@ export function createJobRecords(store: LibraryStore) {
       await store.persist();
     },
 
+    /** For one that was never placed: no other computer can know of it. */
+    async forgetJob(jobId: string, userId: string): Promise<void> {
+      store.run('DELETE FROM product_jobs WHERE id = ? AND user_id = ?', [jobId, userId]);
+      await store.persist();
+    },
+
     async deleteJobForever(jobId: string, userId: string): Promise<void> {
       deleteJob(store, jobId, userId);
       await store.persist();

@@ -118,8 +118,9 @@ function createWorkflowWish(change: Partial<WorkflowNode>, price: number, first:
         ],
       });
       await at.workflows.enqueueFiles(at.userId, id, [at.photo]);
+      const fileCost = first.kind ? 8 : price;
       return async () => {
-        await at.workflows.start(at.userId, id);
+        await at.workflows.start(at.userId, id, [readItem(at).id], { first: fileCost, second: fileCost });
         await whenResting(at);
       };
     },

@@ -1,4 +1,5 @@
 import { readFile, stat } from 'node:fs/promises';
+import { assertAgreedPrice } from '../../../shared/assertAgreedPrice.ts';
 import { isWaiting } from '../../../shared/judgeFailure.ts';
 import { detectImageMimeType } from '../../../shared/imageFileValidation.ts';
 import type { CanvasAiEditResult } from '../../../shared/records/canvas.ts';
@@ -19,9 +20,10 @@ import { awaitOwnJob } from '../../generation/awaitOwnJob.ts';
 import type { ProductShotService } from '../../generation/ProductShotService.ts';
 import { judgeOrder } from '../../generation/Setbacks.ts';
 import type { CanvasAiEditTaskRecord } from './CanvasAiEditTaskRecord.ts';
+import { fetchCanvasAiEditPrice } from './canvasAiEditRequests.ts';
 
 export interface CanvasAiEditRunDependencies {
-  backend: Pick<BackendClient, 'getManagedImageJob'>;
+  backend: Pick<BackendClient, 'quoteManagedImageJob' | 'getManagedImageJob'>;
   productShotService: Pick<ProductShotService, 'generate'>;
   canvasAssetService: Pick<CanvasAssetService, 'saveManagedImage'>;
   assertProjectOwned: (userId: string, projectId: string) => void | Promise<void>;
@@ -90,13 +92,20 @@ export class CanvasAiEditRun {
     };
     if (task.cancelRequested) await cancelJob(task); // a job that is under way already reports to others
     const job = await awaitOwnJob(productRequest.idempotencyKey, () =>
-      productShotService.generate(productRequest, hearOfJob, userId, hearOfRemoteJob),
+      productShotService.generate(productRequest, hearOfJob, userId, hearOfRemoteJob, () => this.#assertAgreed()),
     );
     task.localJobId = job.id;
     if (job.remoteJobId) task.remoteJobId = job.remoteJobId;
     if (job.status === 'canceled') task.cancelRequested = true;
     if (task.cancelRequested) throw new Error(editCanceled);
     return job;
+  }
+
+  /** The edit may have waited for the line since. */
+  async #assertAgreed(): Promise<void> {
+    const { quote } = this.#task;
+    const { estimatedPoints } = await fetchCanvasAiEditPrice(this.#dependencies.backend, quote);
+    assertAgreedPrice(quote.estimatedPoints, estimatedPoints);
   }
 
   async #importResult(job: ImageGenerationJob): Promise<CanvasAiEditResult> {

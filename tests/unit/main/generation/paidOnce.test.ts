@@ -110,12 +110,6 @@ const troubles: Record<string, (engine: Engine) => Promise<void>> = {
     standIn.control.rule({ match: { method: 'POST', path: createPath }, action: { bytes: 'short' } });
     await generate(studio).catch(ignore);
   },
-  "a hotel's page in place of the storage for photos": async ({ generate }) => {
-    const page = (): Response => new Response('<html>', { headers: { 'content-type': 'text/html' } });
-    studio.meddle(async (path, send) => (path.startsWith('/files/') ? page() : send()));
-    await generate(studio).catch(ignore);
-    studio.meddle((_path, send) => send());
-  },
   'a file that arrived spoilt': async ({ createPath, generate }) => {
     standIn.control.rule({ match: { path: `${createPath}/*/artifacts/*` }, action: { bytes: 'other-type' } });
     await generate(studio).catch(ignore);
@@ -174,12 +168,6 @@ const troubles: Record<string, (engine: Engine) => Promise<void>> = {
     generate(studio).catch(ignore);
     await death;
   },
-  'a storage that answers in another protocol': async ({ generate }) => {
-    const storage = standIn.url.replace('http:', 'https:');
-    studio.meddle((path, send) => (path.startsWith('/files/') ? fetchPatiently(storage) : send()));
-    await generate(studio).catch(ignore);
-    studio.meddle((_path, send) => send());
-  },
   'a death while the cloud works': async ({ calls, generate }) => {
     standIn.control.job({ next: { hold: true } });
     const death = dieAt(studio.client, calls.read, { skip: 1 });
@@ -215,6 +203,12 @@ const troubles: Record<string, (engine: Engine) => Promise<void>> = {
   },
 };
 
+/** What the storage for photos may answer. */
+const storageFaults: Record<string, () => Promise<Response>> = {
+  "a hotel's page": async () => new Response('<html>', { headers: { 'content-type': 'text/html' } }),
+  'another protocol': () => fetchPatiently(standIn.url.replace('http:', 'https:')),
+};
+
 describe.each(Object.entries(engines))('%s', (_name, engine) => {
   test.each(Object.entries(troubles))('%s: one job, one charge, all files', async (_trouble, run) => {
     await run(engine);
@@ -229,6 +223,20 @@ describe.each(Object.entries(engines))('%s', (_name, engine) => {
     expect((await engine.generate(next)).id).toBe(job.id);
     expect(await next.readCharge()).toBe(engine.price);
   });
+
+  test.each(Object.entries(storageFaults))(
+    '%s in place of the storage for photos: ordered when the wish comes again',
+    async (_fault, answer) => {
+      studio.meddle((path, send) => (path.startsWith('/files/') ? answer() : send()));
+      await expect(engine.generate(studio)).rejects.toThrow();
+      studio.meddle((_path, send) => send());
+      await engine.resume(studio);
+      expect(listOrders(engine)).toEqual([]);
+      expect(await engine.generate(studio)).toMatchObject({ status: 'completed', errors: [] });
+      expect(listFiles(await readOnlyJob(studio))).toHaveLength(engine.fileCount);
+      expect(await studio.readCharge()).toBe(engine.price);
+    },
+  );
 
   test('a job that the backend denies rests longer each time, and ends at last', async () => {
     standIn.control.job({ next: { hold: true } });

@@ -119,6 +119,29 @@ test.for(Object.entries<Wish>(wishes))(
   },
 );
 
+test.for(Object.entries<Wish>(wishes))(
+  '%s is not paid dearer when only its photo was on the way as the line broke',
+  async ([, wish]) => {
+    const studio = await openStudio(standIn);
+    const seller = await openSellerPage(studio);
+    const { store } = seller.page;
+    studio.meddle((path, send) =>
+      path.startsWith('/api/generation/input-assets') ? Promise.reject(new TypeError('fetch failed')) : send(),
+    );
+    await wish.order(seller, '放在木桌上');
+    await vi.waitUntil(() => store.get().obstacle);
+    standIn.control.switch({ prices: 3 });
+    studio.meddle((_path, send) => send());
+    await vi.waitUntil(() => readStatuses(wish, seller) === 'failed');
+    expect(await studio.readCharge()).toBe(0);
+    wish.retry(seller);
+    await vi.waitUntil(() => readStatuses(wish, seller) === 'completed');
+    expect(await studio.readCharge()).toBe(3 * wish.price);
+    seller.close();
+    await studio.close();
+  },
+);
+
 test('what a partly failed order still owes is not ordered at a higher price', async () => {
   const wish = wishes['a picture of the cloud'];
   const studio = await openStudio(standIn);
