@@ -15,15 +15,12 @@ const property = [
   '(?:不锈钢|牛皮|陶瓷|硅胶|实木|隔热|保温|静音|透气)$|waterproof|wireless|portable|foldable',
 ].join('|');
 
-const plain = new RegExp(
-  `^\\D{0,6}?(?:${price})|^\\D{0,6}${amount}(?:${units})(?![a-z])|^\\S{0,4}?(?:${property})`,
-  'i',
-);
+const plain = new RegExp(`^.{0,8}?(?:${price})|^\\D{0,6}${amount}(?:${units})(?![a-z])|^\\S{0,4}?(?:${property})`, 'i');
 /** IPX4, USB-C, 支持4K */
 const code = /^(?:支持)?(?:[A-Z]+\d+[A-Z]*|\d[A-Z]|[A-Z]{3}-[A-Z])$/;
 /** 主图要突出大容量, 加个促销价39.9元, 价格写59元 */
 const order =
-  /^(?:主图)?(?:要|就|再|请)*(?:突出|强调|展示|体现|写上?|标上?|加[上个])(?:一下|[个一])?(?!分)|(?<=价格?)(?:写成?|标)(?=[¥￥\d])/g;
+  /^.*(?:尺寸|参数)[：:]|^(?:主图)?(?:要|就|再|请)*(?:突出|强调|展示|体现|写上?|标上?|加[上个])(?:一下|[个一])?(?!分)|(?<=价格?)(?:写成?|标)(?=[¥￥\d])/g;
 const technical = /^\d[kK]$|^\d+[:：x×*]\d+|\d秒|\d+[张版倍]|^\d+%$/;
 
 /** The phrase, when it is plainly a price, an amount or a property of the product that can stand on a picture. */

@@ -8,7 +8,7 @@ export interface Measure {
 const length = '(?:厘米|公分|毫米|英寸|cm|mm|米|m)(?![a-z])';
 const weight = '(?:毫升|千克|公斤|ml|kg|升|克|斤|L|g)(?![a-z])';
 const number = String.raw`(\d+(?:\.\d+)?) ?`;
-const part = '(?:[衣袖裤裙肩]|灯[罩座]|杯[口底]|瓶[口底]|[表肩]带|电?线|绳|鞋跟|桌面|开口)?';
+const part = '(?:[衣袖裤裙肩坐跟]|灯[罩座]|杯[口底]|瓶[口底]|[表肩]带|电?线|绳|鞋跟|桌面|开口)?';
 const are = '[度大约为是有:： ]*';
 const byName = new RegExp(
   `(${part}(?:[高长宽深厚]|[直口底内外]径)|[胸腰臀]围)${are}${number}(?:(${length})|(?=[长宽高厚深\\s，。；]|、(?!\\d)|$))|((?:净?容|净?重|净含)量|[净毛]?重)${are}${number}(${weight})`,
@@ -19,7 +19,7 @@ const asProduct = new RegExp(`${number}${times}${number}(?:${times}${number})?($
 
 /** The measures that the user tells: each by its name, or length × width × height. */
 export function readMeasures(wishes: string): Measure[] {
-  const text = wishes.replace(/(\d)(公分|厘米|米|斤)半/g, '$1.5$2');
+  const text = wishes.replace(/(\d)(公分|厘米|米|斤)半/g, '$1.5$2').replace(/(\d)米(\d)(?![\d.厘公cm])/g, '$1.$2米');
   const [, long, wide, high, shared] = asProduct.exec(text) ?? [];
   if (shared)
     return Object.entries({ 长: long, 宽: wide, 高: high }).flatMap(([name, size]) =>

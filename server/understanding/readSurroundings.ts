@@ -63,4 +63,4 @@ function readGround(phrase: string): Colour | undefined {
 }
 
 /** Not a complaint: 太灰了, 颜色偏黄 */
-const onlyColour = new RegExp(`^(?!.*(?:太|偏.$|[换改]成))(?:整体|就|还?是|要|用|偏|.{1,4}的)*${hue}${tone}$`);
+const onlyColour = new RegExp(`^(?!.*(?:[太不]|偏.$|[换改]成))(?:整体|就|还?是|要|用|偏|.{1,4}的)*${hue}${tone}$`);
