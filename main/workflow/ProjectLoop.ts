@@ -36,7 +36,7 @@ export class ProjectLoop {
     while (this.#mayRun()) {
       const batch = this.#listNext();
       if (batch.length === 0 && records.listWanted(this.#userId, this.#projectId).length > 0) {
-        await this.#delay(firstPause); // until the cursor has left the text
+        await this.#delay(firstPause); // until the text is typed
         continue;
       }
       if (batch.length === 0) {

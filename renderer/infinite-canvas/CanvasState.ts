@@ -28,7 +28,7 @@ interface ProjectState {
   titleDraft: string;
   /** Changes of its graph go through `canvas.editing`, which keeps them undoable and marks them unsaved. */
   project: OpenCanvasProject;
-  /** In whose text the cursor is. */
+  /** Whose text is being typed. */
   typedNodeId: string | null;
   /** Has changes that are not stored. */
   dirty: boolean;

@@ -119,7 +119,7 @@ export interface WorkflowSettings {
   runnerIntent: 'running' | 'paused';
   /** What the user has agreed to last. It holds for all that is added while the workflow runs. */
   agreedPoints?: AgreedPoints;
-  /** The node in whose text the cursor is, while the workflow runs: it may hold half a sentence. */
+  /** The node whose text is being typed while the workflow runs: it may hold half a sentence. */
   typedNodeId?: string;
   /** 1 to 5. */
   maxParallelNodes: number;

@@ -1,4 +1,4 @@
-import { type FocusEvent, type MouseEvent, useEffect, useRef } from 'react';
+import { type MouseEvent, type SyntheticEvent, useEffect, useRef } from 'react';
 import { isModelNodeKind } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import { classNames } from '../../ui/classNames.ts';
 import corners from '../../ui/corners.module.css';
@@ -49,10 +49,10 @@ export function InfiniteCanvasNodeCard({ id }: { id: string }) {
     if (!isIgnored) choose(false);
   };
 
-  const noteFocus = ({ type, target }: FocusEvent): void => {
+  const noteTyping = ({ type, target }: SyntheticEvent): void => {
     // Else only the window was left.
-    const isMoved = type === 'focus' || document.activeElement !== target;
-    if (isMoved && target instanceof HTMLTextAreaElement) saving.noteTyping(id, type === 'focus');
+    const isMoved = type === 'input' || document.activeElement !== target;
+    if (isMoved && target instanceof HTMLTextAreaElement) saving.noteTyping(id, type === 'input');
   };
 
   return (
@@ -75,8 +75,8 @@ export function InfiniteCanvasNodeCard({ id }: { id: string }) {
         if (!isAction(event)) stage.startNodeDrag(event, id);
       }}
       onClick={click}
-      onFocus={noteFocus}
-      onBlur={noteFocus}
+      onInput={noteTyping}
+      onBlur={noteTyping}
       onKeyDown={({ key, target, currentTarget, ctrlKey, metaKey }) => {
         if (key === 'Enter' && target === currentTarget) choose(ctrlKey || metaKey);
       }}

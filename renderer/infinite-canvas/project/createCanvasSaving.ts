@@ -16,6 +16,8 @@ import { hasSameContent, isOverruled, mergeCanvasProjects, mergeIntoStep } from 
 
 /** In milliseconds: until then the next product is made as the workflow was before. */
 const pauseWhileRunning = 500;
+/** In milliseconds: whoever types nothing for so long has finished the sentence, or has gone. */
+const longestThought = 30_000;
 
 interface SaveOptions {
   /** Shown once the project is stored. */
@@ -40,6 +42,7 @@ export function createCanvasSaving({ store, bridge, localGenerations, showCanvas
   let lastBase: CanvasProject | null = null;
   /** The same, while the user's edits overrule some of it that was made elsewhere. */
   let overruled: CanvasProject | null = null;
+  let typingEnd: ReturnType<typeof setTimeout> | undefined;
   const autoSave = createAutoSave({
     getPause: () => {
       const { dirty, busy, saveStatus, runTransitionActive, props } = store.get();
@@ -183,8 +186,12 @@ export function createCanvasSaving({ store, bridge, localGenerations, showCanvas
     });
   }
 
-  /** What needs a text waits while the cursor is in it. */
+  /** What needs a text waits while it is typed. */
   function noteTyping(nodeId: string, isTyping: boolean): void {
+    if (isTyping) {
+      clearTimeout(typingEnd);
+      typingEnd = setTimeout(noteTyping, longestThought, nodeId, false);
+    }
     const { typedNodeId, project } = store.get();
     if ((typedNodeId === nodeId) === isTyping) return;
     store.set({ typedNodeId: isTyping ? nodeId : null });

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { saveOpenScreens } from '../../../../renderer/page/leavingSaves.ts';
+import type { CanvasRunnerState } from '../../../../shared/records/workflow.ts';
 import { makeEdge, makeNode } from './graph.ts';
 import { openCanvasLibrary } from './openCanvasLibrary.ts';
 
@@ -262,6 +263,27 @@ test('unsaved edits are saved before the user leaves the app, and keep the user 
   library.requests.saveCanvasProject = saveCanvasProject;
   await saveOpenScreens();
   expect(readStored(id).workflowNodes[0]).toMatchObject({ note: '退出前' });
+});
+
+test('a text counts as typed until the user leaves it or pauses for long', async () => {
+  vi.useFakeTimers();
+  const { store, saving, id } = await openSavedCanvas();
+  const readTyped = () => readStored(id).workflowSettings.typedNodeId;
+  store.set({ runnerState: { projectId: id, intent: 'running' } as CanvasRunnerState });
+  const type = async (nodeId: string): Promise<void> => {
+    saving.noteTyping(nodeId, true);
+    await vi.advanceTimersByTimeAsync(20_000);
+  };
+  await type('a');
+  await type('b');
+  await type('b');
+  expect(readTyped()).toBe('b');
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(readTyped()).toBeUndefined();
+  await type('a');
+  saving.noteTyping('a', false);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(readTyped()).toBeUndefined();
 });
 
 test('edits save themselves after a pause, and again after a failure, but never while a run starts', async () => {
