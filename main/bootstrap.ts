@@ -58,7 +58,7 @@ import { findReleaseFeed } from './updates/releaseFeed.ts';
 import { VideoGenerationService } from './generation/VideoGenerationService.ts';
 import { WorkSizes } from './images/WorkSizes.ts';
 
-export interface BootstrapOptions {
+interface BootstrapOptions {
   shell: DesktopShell;
   userDataPath: string;
   appVersion: string;

@@ -1,4 +1,4 @@
-export interface CloudJobRecovery {
+interface CloudJobRecovery {
   recoverImages(): Promise<void>;
   recoverVideos(): Promise<void>;
   isSessionCurrent(): boolean;

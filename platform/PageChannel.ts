@@ -4,7 +4,7 @@ import type { DevToolsEvents } from './devToolsProtocol.ts';
 import type { LoopbackServer } from './LoopbackServer.ts';
 import { longText, pack, type PageMessage, type ShellMessage, unpack } from './messages.ts';
 
-export interface PageChannelOptions {
+interface PageChannelOptions {
   session: DevToolsSession;
   frameId: string;
   loopback: LoopbackServer;

@@ -15,7 +15,7 @@ interface InterceptedPage {
   onNavigationRefused(url: string): void;
 }
 
-export interface InterceptorOptions {
+interface InterceptorOptions {
   origin: string;
   loopback: LoopbackServer;
   network: ViewNetwork;

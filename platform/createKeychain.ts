@@ -8,7 +8,7 @@ export interface Keychain {
 }
 
 /** An entry of the system's keychain. */
-export interface KeychainItem {
+interface KeychainItem {
   getSecret(): Promise<ArrayLike<number> | null>;
   setSecret(bytes: Uint8Array): Promise<void>;
   deleteCredential(): Promise<unknown>;

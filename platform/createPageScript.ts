@@ -1,6 +1,6 @@
 import { bindingName } from './PageChannel.ts';
 
-export interface PageScriptOptions {
+interface PageScriptOptions {
   preload: string;
   loopbackAddress: string;
   isDevelopment: boolean;

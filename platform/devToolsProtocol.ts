@@ -1,11 +1,11 @@
 // What the shell reads of the browser's DevTools protocol: the shapes of answers and events.
 
-export interface RemoteObject {
+interface RemoteObject {
   value?: unknown;
   objectId?: string;
 }
 
-export interface TargetInfo {
+interface TargetInfo {
   targetId: string;
   type: string;
   url: string;

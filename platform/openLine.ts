@@ -2,7 +2,7 @@ import { lookup as askSystem, type LookupAddress } from 'node:dns';
 import { connect, isIPv6, type LookupFunction, type Socket } from 'node:net';
 import { withTimeLimit } from '../shared/withTimeLimit.ts';
 
-export interface LineOptions {
+interface LineOptions {
   host: string;
   port: number;
   /** In milliseconds. */

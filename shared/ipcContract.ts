@@ -127,7 +127,7 @@ import type {
 import type { WorkspaceChange } from './records/workspaceChange.ts';
 
 /** Each request of the page: its arguments in order, and its one answer. Bridge, handlers and page are typed from it. */
-export interface IpcRequests {
+interface IpcRequests {
   'app:get-paths': () => AppPaths;
   'app:set-close-state': (state: AppCloseState) => void;
   'app:close-respond': (response: CloseConfirmationResponse) => void;

@@ -20,7 +20,7 @@ export const readObstacle = (error: unknown): Obstacle | undefined =>
   (error as Partial<ObstacleError> | null | undefined)?.obstacle;
 
 /** What only the user can end: credits have to be bought, and a higher price agreed to. */
-export type LastingObstacle = 'credits' | 'price';
+type LastingObstacle = 'credits' | 'price';
 
 export const isLasting = (obstacle: Obstacle | null | undefined): obstacle is LastingObstacle =>
   obstacle === 'credits' || obstacle === 'price';

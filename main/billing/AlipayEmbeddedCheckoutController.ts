@@ -3,7 +3,7 @@ import type { EmbeddedCheckoutBounds } from '../../shared/records/wallet.ts';
 import { getAlipayCheckoutEnvironment, isAllowedAlipayCheckoutNavigation } from './alipayCheckoutUrl.ts';
 import { normalizeAlipayEmbeddedCheckoutBounds } from './normalizeAlipayEmbeddedCheckoutBounds.ts';
 
-export interface CheckoutMountRequest {
+interface CheckoutMountRequest {
   orderId: string;
   userId: string;
   bounds: EmbeddedCheckoutBounds;

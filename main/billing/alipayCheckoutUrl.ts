@@ -1,9 +1,9 @@
 import type { PaymentOrderCheckoutResult } from '../../shared/records/wallet.ts';
 
-export type AlipayCheckoutEnvironment = 'production' | 'sandbox';
+type AlipayCheckoutEnvironment = 'production' | 'sandbox';
 
 /** The payment provider's two domains; every host below them counts. */
-export const alipayCheckoutDomains: Record<AlipayCheckoutEnvironment, string> = {
+const alipayCheckoutDomains: Record<AlipayCheckoutEnvironment, string> = {
   sandbox: 'alipay-sandbox.localhost',
   production: 'alipay.com',
 };

@@ -11,7 +11,7 @@ interface LocalBackendSecret {
   tokenSecret: string;
 }
 
-export interface LocalBackendOptions {
+interface LocalBackendOptions {
   env?: NodeJS.ProcessEnv;
   /** The address without a configured one. Only a loopback address is ever served by a backend of our own. */
   builtInUrl?: string;

@@ -24,7 +24,7 @@ export interface FeedbackReceipt {
   createdAt: string;
 }
 
-export interface AccountDependencies {
+interface AccountDependencies {
   session: BackendSession;
   accounts: RememberedAccountsFile;
   /** Called when another session begins or this one ends. */

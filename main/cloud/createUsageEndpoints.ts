@@ -4,7 +4,7 @@ import { readAnswer } from './readAnswer.ts';
 import type { BackendSession } from './session/BackendSession.ts';
 import { walletAnswer, walletSummary } from './walletAnswers.ts';
 
-export interface UsageReservationRequest {
+interface UsageReservationRequest {
   estimatedPoints: number;
   mediaType: 'image' | 'video';
   providerId: string;
@@ -18,7 +18,7 @@ export interface UsageReservation {
   wallet: WalletSummary;
 }
 
-export interface UsageCommit {
+interface UsageCommit {
   reservationId: string;
   jobId: string;
   mediaType: 'image' | 'video';
@@ -30,7 +30,7 @@ export interface UsageCommit {
   errorMessage?: string;
 }
 
-export interface UsageCancellation {
+interface UsageCancellation {
   reservationId: string;
   errorMessage?: string;
   jobId?: string;

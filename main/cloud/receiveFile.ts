@@ -3,7 +3,7 @@ import { isOpenOutcomeStatus, isManagedSessionPausedError } from './managedReque
 import { readPieces, type Wait } from './readPieces.ts';
 import type { ImageRetryOptions } from './retryOptions.ts';
 
-export interface FileRequest {
+interface FileRequest {
   /** Asks for the file once more, with these headers. */
   askAgain: (headers: Record<string, string>, signal?: AbortSignal) => Promise<Response>;
   /** Without it a step may take any time. */

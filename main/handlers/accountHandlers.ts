@@ -5,7 +5,7 @@ import type { AuthCredentialStore } from '../account/AuthCredentialStore.ts';
 import { normalizeAccountName } from '../../shared/normalizeAccountName.ts';
 import type { IpcHandlers } from './IpcHandlers.ts';
 
-export interface AccountDependencies {
+interface AccountDependencies {
   accountService: AccountService;
   accountTransitions: AccountTransitions;
   authCredentialStore: AuthCredentialStore;

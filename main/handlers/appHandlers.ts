@@ -6,7 +6,7 @@ import type { SystemNotificationService } from '../window/SystemNotificationServ
 import { resolveSettingsExportPath } from './resolveSettingsExportPath.ts';
 import type { IpcHandlers } from './IpcHandlers.ts';
 
-export interface AppDependencies {
+interface AppDependencies {
   userDataPath: string;
   localBackendService: Pick<LocalBackendService, 'getBaseUrl' | 'getAdminUrl'>;
   closeProtocol: CloseProtocol<ShellWindow>;

@@ -5,7 +5,7 @@ import { type IpcHandlers, requireSignedIn } from './IpcHandlers.ts';
 
 type WorkflowChannel = Extract<IpcRequestChannel, `canvas:${'queue' | 'run' | 'watch'}${string}`>;
 
-export interface CanvasWorkflowDependencies {
+interface CanvasWorkflowDependencies {
   canvasWorkflowRunner: CanvasWorkflowRunner;
   showFolderDialog: (window: ShellWindow, title: string) => Promise<string>;
 }

@@ -5,7 +5,7 @@ import type { BackendClient } from '../cloud/BackendClient.ts';
 import type { BillingService } from '../billing/BillingService.ts';
 import { type IpcHandlers, requireSignedIn } from './IpcHandlers.ts';
 
-export interface CommerceDependencies {
+interface CommerceDependencies {
   backendClient: BackendClient;
   billingService: BillingService;
   checkout: AlipayEmbeddedCheckoutController;

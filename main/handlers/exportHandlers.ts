@@ -3,7 +3,7 @@ import type { RunningExports } from '../export/RunningExports.ts';
 import type { ExportService } from '../export/ExportService.ts';
 import type { IpcHandlers } from './IpcHandlers.ts';
 
-export interface ExportDependencies {
+interface ExportDependencies {
   exportService: ExportService;
   runningExports: RunningExports;
   /** The chosen folder, or "". */

@@ -4,7 +4,7 @@ import type { AppDatabase } from '../library/AppDatabase.ts';
 import type { IpcHandlers } from './IpcHandlers.ts';
 import { withCloudSync } from './withCloudSync.ts';
 
-export interface GalleryDependencies {
+interface GalleryDependencies {
   database: AppDatabase;
   workSizes: WorkSizes;
   cloudWork: Pick<CloudWork, 'queueCloudLibrarySync'>;

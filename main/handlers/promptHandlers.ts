@@ -2,7 +2,7 @@ import type { PromptRequests } from '../cloud/prompts/PromptRequests.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
 import { type IpcHandlers, requireSignedIn } from './IpcHandlers.ts';
 
-export interface PromptDependencies {
+interface PromptDependencies {
   backendClient: BackendClient;
   promptRequests: PromptRequests;
 }

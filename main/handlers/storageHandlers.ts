@@ -3,7 +3,7 @@ import type { SettingsStorageService } from '../storage/SettingsStorageService.t
 import { resolveSettingsExportPath } from './resolveSettingsExportPath.ts';
 import { type IpcHandlers, requireSignedIn } from './IpcHandlers.ts';
 
-export interface StorageDependencies {
+interface StorageDependencies {
   settingsStorageService: SettingsStorageService;
   openWithSystem: (path: string) => Promise<void>;
 }

@@ -2,7 +2,7 @@ import type { MessageBoxOptions, ShellWindow } from '../../platform/index.ts';
 import type { AppUpdateService } from '../updates/AppUpdateService.ts';
 import type { IpcHandlers } from './IpcHandlers.ts';
 
-export interface UpdateDependencies {
+interface UpdateDependencies {
   appUpdateService: AppUpdateService;
   collectUpdateInstallBlockers: () => string[];
   getMainWindow: () => ShellWindow | null;

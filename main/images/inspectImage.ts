@@ -1,7 +1,7 @@
 import type { ImageDimensions } from '../../shared/records/images.ts';
 import { createPreviewDataUrl, readImageSize } from '../../shared/node/imageCodec.ts';
 
-export interface InspectedImage {
+interface InspectedImage {
   dimensions: ImageDimensions;
   previewDataUrl: string;
 }

@@ -13,7 +13,7 @@ import type { CloudLibrarySyncService } from '../sync/CloudLibrarySyncService.ts
 import { sourceFolders } from '../images/resolveManagedSourcePath.ts';
 import { smallCopiesFolder } from '../images/SmallCopies.ts';
 
-export interface SettingsStorageOptions {
+interface SettingsStorageOptions {
   userDataPath: string;
   database?: AppDatabase;
   cloudLibrarySyncService: Pick<CloudLibrarySyncService, 'getCacheStatus' | 'setCacheLimit' | 'enforceCacheLimitNow'>;

@@ -2,12 +2,12 @@ import { clamp } from '../../shared/clamp.ts';
 import type { AppUpdateStatus } from '../../shared/records/app.ts';
 import { systemClock } from '../../shared/node/systemClock.ts';
 
-export interface UpdateInfo {
+interface UpdateInfo {
   version: string;
   releaseName?: string | null;
 }
 
-export interface UpdateProgress {
+interface UpdateProgress {
   percent: number;
   transferred: number;
   total: number;

@@ -11,7 +11,7 @@ import type { UpdateClient } from './AppUpdateService.ts';
 import { fetchFromFeed, readNewestRelease, type Release, type ReleaseFeed, type ReleaseFile } from './releaseFeed.ts';
 import { updateFolders } from './replaceInstalledFiles.ts';
 
-export interface FileUpdateOptions {
+interface FileUpdateOptions {
   feed: ReleaseFeed;
   installFolder: string;
   currentVersion: string;

@@ -2,7 +2,7 @@ interface Worker {
   hasActiveWork(): boolean;
 }
 
-export interface WorkSources {
+interface WorkSources {
   productShotService: Worker;
   videoGenerationService: Worker;
   aiRatioAdaptationService: Worker;

@@ -18,7 +18,7 @@ interface ClosableWindow {
   send(channel: string, ...args: unknown[]): void;
 }
 
-export interface CloseProtocolDependencies<Window extends ClosableWindow> {
+interface CloseProtocolDependencies<Window extends ClosableWindow> {
   platform: string;
   getWindow(): Window | null;
   isSignedIn: () => boolean;

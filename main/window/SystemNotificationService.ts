@@ -13,7 +13,7 @@ interface Notification {
   show(): void | Promise<void>;
 }
 
-export interface SystemNotificationDependencies<Window extends NotifiableWindow> {
+interface SystemNotificationDependencies<Window extends NotifiableWindow> {
   /** The main window at the time of the call. */
   getWindow(): Window | null;
   createNotification(texts: { title: string; body: string }): Notification;

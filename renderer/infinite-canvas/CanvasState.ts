@@ -86,7 +86,7 @@ export interface StageState {
   pendingCandidateKey: string | null;
 }
 
-export interface RunState {
+interface RunState {
   /** The queue that the main process works off for the open project. */
   queueItems: CanvasQueueItem[];
   selectedQueueItemId: string | null;

@@ -48,7 +48,7 @@ export type PersonalCenterTab = 'overview' | 'recharge' | 'trash';
 export type GalleryViewMode = 'works' | 'personalCanvas' | 'infiniteCanvas';
 export type ExportPhase = 'idle' | 'running' | 'done';
 
-export interface Toast {
+interface Toast {
   /** Empty: no toast. */
   text: string;
   tone: ToastTone;
@@ -127,7 +127,7 @@ export interface VideoWorkspace {
 }
 
 /** What the backend and the library say of the signed-in user. */
-export interface AccountData {
+interface AccountData {
   wallet: WalletSummary | null;
   transactions: WalletTransaction[];
   transactionPage: Loadable<WalletTransactionPage | null>;
@@ -144,7 +144,7 @@ export interface AccountData {
   galleryPosition: ListPosition;
 }
 
-export interface Catalogues {
+interface Catalogues {
   managedImageModels: ManagedImageModel[];
   domesticImageModels: DomesticImageModelDefinition[];
   managedVideoModels: ManagedVideoModel[];
@@ -154,7 +154,7 @@ export interface Catalogues {
 }
 
 /** What is going on right now; nothing of it is kept. */
-export interface Activity {
+interface Activity {
   /** What the queues wait for; they go on by themselves as soon as it is gone. */
   obstacle: Obstacle | null;
   isGeneratingImages: boolean;
@@ -195,7 +195,7 @@ export type GenerationConfirmMode = 'single_product' | 'multi_product_batch';
 export type ConfigPanel = 'model' | 'mode' | 'quality' | 'ratio' | 'count';
 
 /** Notices, dialogs and popovers. */
-export interface Overlays {
+interface Overlays {
   toast: Toast;
   exportNotice: ExportNotice | null;
   confirmation: (AppConfirmationRequest & { id: number }) | null;

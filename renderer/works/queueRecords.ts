@@ -31,7 +31,7 @@ export interface VideoQueueSnapshot {
 }
 
 /** What the user has ordered in so many words. Nothing else of a queue is ever sent to the cloud. */
-export interface QueueOrder {
+interface QueueOrder {
   /** Whatever is lost or cut off, the order is sent under the same key, and is made and paid once. */
   key: string;
   /** In credits, as the user has seen it. */

@@ -1,4 +1,4 @@
-export type SerialQueue = <T>(task: () => Promise<T> | T) => Promise<T>;
+type SerialQueue = <T>(task: () => Promise<T> | T) => Promise<T>;
 
 /** Runs tasks strictly one after another; a failed task rejects only its own caller. */
 export function createSerialQueue(): SerialQueue {

@@ -4,7 +4,7 @@ import { basename, dirname, join } from 'node:path';
 import { renameWhenFree } from './whenFree.ts';
 import { syncDirectoryBestEffort } from './syncDirectoryBestEffort.ts';
 
-export interface AtomicWriteOptions {
+interface AtomicWriteOptions {
   /** Permissions of the new file; 0o600 for everything that only its owner may read. */
   mode?: number;
 }

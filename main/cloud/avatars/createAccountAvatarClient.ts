@@ -30,7 +30,7 @@ export interface AvatarRequestInit {
   cache: 'no-store';
 }
 
-export interface AccountAvatarDependencies {
+interface AccountAvatarDependencies {
   timeoutMs?: number;
   capture(userId: string): AvatarSessionCapture;
   fetch(path: string, init: AvatarRequestInit, capture: AvatarSessionCapture): Promise<Response>;

@@ -16,7 +16,7 @@ import {
   validatePromptGenerateResponse,
 } from './promptAnswers.ts';
 
-export interface PendingPrompt {
+interface PendingPrompt {
   key: string;
   createdAt: string;
   state: 'pending';

@@ -9,9 +9,9 @@ import type { PromptRetryOptions } from '../retryOptions.ts';
 export const MAX_PROMPT_RESPONSE_BYTES = 1024 * 1024;
 
 /** What the backend says has become of a key. */
-export type PromptIdempotencyStatus = 'not-created' | 'in-progress' | 'terminal-failure';
+type PromptIdempotencyStatus = 'not-created' | 'in-progress' | 'terminal-failure';
 
-export interface PromptAttempt {
+interface PromptAttempt {
   endpoint: string;
   body: FormData;
   key: string;

@@ -9,7 +9,7 @@ import type { BackendSession } from './BackendSession.ts';
 import type { RememberedAccountsFile } from './RememberedAccountsFile.ts';
 import { sessionProfile } from './StoredBackendSession.ts';
 
-export interface AccountNameChangeDependencies {
+interface AccountNameChangeDependencies {
   session: BackendSession;
   accounts: RememberedAccountsFile;
   timeoutMs: number;

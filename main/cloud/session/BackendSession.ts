@@ -40,7 +40,7 @@ export interface BackendRequestOptions {
   maximumBytes?: number;
 }
 
-export interface BackendSessionOptions {
+interface BackendSessionOptions {
   /** Without a trailing slash. */
   baseUrl: string;
   fetchImpl: HttpFetch;

@@ -26,7 +26,7 @@ import { describeEarlierOrder, describeNewOrder, describePaymentOrderStatus } fr
 
 export const paymentOrderPollIntervalMs = 5000;
 
-export interface CheckoutView extends CheckoutState {
+interface CheckoutView extends CheckoutState {
   /** The dialog is open exactly while there is one. */
   plan: PaymentPlan | null;
   channel: PaymentChannel | null;

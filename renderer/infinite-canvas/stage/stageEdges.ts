@@ -12,7 +12,7 @@ import { deriveStageNodes, type StageNode, type StageNodes } from './stageNodes.
 import { deriveDrawnArea, deriveDrawnCards } from './stageView.ts';
 
 /** An edge as the stage draws it, in the world. */
-export interface StageEdge {
+interface StageEdge {
   id: string;
   /** What it was drawn from, its cards among them. */
   ends: readonly unknown[];

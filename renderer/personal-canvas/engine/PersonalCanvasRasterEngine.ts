@@ -24,13 +24,13 @@ import { keepOutline, paintStrokeEffect, strokeLabels, type StrokeEffect } from 
 import { createStrokeMask, paintStrokeSegment } from './brushes/strokeMask.ts';
 
 /** A smart fill that is under way. */
-export interface PendingFill {
+interface PendingFill {
   id: string;
   worker: Worker | null;
   cancelled: boolean;
 }
 
-export interface StrokeEndOptions {
+interface StrokeEndOptions {
   /** One that was taken before, instead of the active one. */
   stroke?: ActiveStroke;
   worker?: Worker | null;
@@ -40,7 +40,7 @@ export interface StrokeEndOptions {
 }
 
 /** A finished stroke at full size, ready for its effect; all places but the two rects count from its context. */
-export interface FullResolutionStroke extends Omit<StrokeEffect, 'fill' | 'fillLimits'> {
+interface FullResolutionStroke extends Omit<StrokeEffect, 'fill' | 'fillLimits'> {
   stroke: ActiveStroke;
   /** The layer's pixels of the context as they are when asked for: they may change while a fill is computed. */
   readonly target: RasterImage;

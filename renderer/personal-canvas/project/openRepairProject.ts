@@ -21,7 +21,7 @@ const pollTries = 16;
 /** How long opens of the same picture share one answer. */
 const cachePeriod = 2500;
 
-export interface OpenedRepairProject {
+interface OpenedRepairProject {
   project: CanvasProject;
   source: CanvasRepairSource;
 }

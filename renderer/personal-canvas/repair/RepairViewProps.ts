@@ -19,7 +19,7 @@ export interface RepairViewProps {
   onLateOutcome?: ((text: string, tone: 'success' | 'error') => void) | undefined;
 }
 
-export type PersonalCanvasEntryMode = 'source' | 'project' | 'hub';
+type PersonalCanvasEntryMode = 'source' | 'project' | 'hub';
 
 export function resolvePersonalCanvasEntryMode(
   source: CanvasRepairSource | null,

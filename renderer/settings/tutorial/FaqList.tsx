@@ -4,7 +4,7 @@ import styles from './FaqList.module.css';
 import { tutorialFaqEntries } from './tutorialFaqEntries.ts';
 import { toSearchText } from './toSearchText.ts';
 
-export interface FaqView {
+interface FaqView {
   query: string;
   openIds: ReadonlySet<string>;
 }

@@ -1,6 +1,6 @@
 import type { CanvasAiEditOperation, CanvasAiMaskMode } from '../../../../shared/records/canvas.ts';
 
-export interface AiEditOperationRow {
+interface AiEditOperationRow {
   id: CanvasAiEditOperation;
   /** Names the tasks, results, layers and files of the operation. */
   label: string;

@@ -1,7 +1,7 @@
 /** The ratios that the image model offers; between two that are equally near the first one wins. */
 export const aiEditAspectRatios = ['1:1', '4:5', '5:4', '2:3', '3:2', '3:4', '4:3', '9:16', '16:9', '21:9'] as const;
 
-export type AiEditAspectRatio = (typeof aiEditAspectRatios)[number];
+type AiEditAspectRatio = (typeof aiEditAspectRatios)[number];
 
 /** Null when the picture is further from every ratio than the tolerance, a share of its own ratio. */
 export function nearestAiEditAspectRatio(width: number, height: number, tolerance = 0.06): AiEditAspectRatio | null {

@@ -1,7 +1,7 @@
 import { defaultImageAdjustments } from '../../engine/adjustments/defaultImageAdjustments.ts';
 import type { ImageAdjustments } from '../../engine/document/PersonalCanvasDocument.ts';
 
-export interface AdjustmentSlider {
+interface AdjustmentSlider {
   key: keyof ImageAdjustments;
   label: string;
   min: number;

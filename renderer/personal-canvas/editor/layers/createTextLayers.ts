@@ -10,7 +10,7 @@ import type { EditorCore } from '../createEditor.ts';
 import { measureTextLayerHeight } from './measureTextLayerHeight.ts';
 
 /** What was changed; edits of the same field, one after another, are one undo step. */
-export type TextLayerField =
+type TextLayerField =
   | 'content'
   | 'font'
   | 'font-size'

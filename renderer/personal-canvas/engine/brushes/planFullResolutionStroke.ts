@@ -3,7 +3,7 @@ import type { CanvasPoint, CanvasRect, CanvasSize } from '../document/PersonalCa
 import { growRect, isEmptyRect, scaleRect } from '../geometry/rects.ts';
 
 /** Where a stroke drawn on the proxy lies in the document, and how large its measures are there. */
-export interface FullResolutionStrokePlan {
+interface FullResolutionStrokePlan {
   /** What the stroke may change. */
   targetRect: CanvasRect;
   /** What is painted on: the target and the surroundings that the effect needs. */

@@ -2,7 +2,7 @@
 export const cellStates = { ignored: 0, known: 1, open: 2 } as const;
 
 /** Cells of four numbers each. */
-export interface Field {
+interface Field {
   width: number;
   height: number;
   values: Float32Array;

@@ -50,7 +50,7 @@ export interface RasterPatch<Pixels = Uint8ClampedArray> {
 
 /** Those of an earlier session stay among the project's files until their step is undone or redone. */
 export type PatchPixels = Uint8ClampedArray | StoredPixels;
-export interface StoredPixels {
+interface StoredPixels {
   path: string;
   byteLength: number;
 }

@@ -7,7 +7,7 @@ import type { SmartFillMethod } from './smartFill.ts';
 
 const cancelPollMilliseconds = 16;
 
-export interface SmartFillRequest {
+interface SmartFillRequest {
   id: string;
   source: RasterImage;
   mask: CoverageMask;
