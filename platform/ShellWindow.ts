@@ -5,7 +5,7 @@ import { createPageScript } from './createPageScript.ts';
 import type { DevToolsSession } from './DevToolsSession.ts';
 import { bindingName, PageChannel } from './PageChannel.ts';
 import type { ShellContext } from './ShellContext.ts';
-import { type WindowBounds, WindowFrame } from './WindowFrame.ts';
+import { WindowFrame } from './WindowFrame.ts';
 
 /** An event whose default action a listener can stop. */
 export interface Preventable {
@@ -75,24 +75,6 @@ export class ShellWindow extends EventEmitter<ShellWindowEvents> {
   /** Sends an event to the page. */
   send(channel: string, ...args: unknown[]): void {
     this.#channel?.sendEvent(channel, args);
-  }
-
-  async getBounds(): Promise<WindowBounds> {
-    const { frame } = await this.opened;
-    const { left, top, width, height } = await frame.getBounds();
-    return { left, top, width, height };
-  }
-
-  async setBounds(bounds: Partial<WindowBounds>): Promise<void> {
-    await this.#whileOpen(({ frame }) => frame.setBounds(bounds));
-  }
-
-  async maximize(): Promise<void> {
-    await this.#whileOpen(({ frame }) => frame.setState('maximized'));
-  }
-
-  async minimize(): Promise<void> {
-    await this.#whileOpen(({ frame }) => frame.setState('minimized'));
   }
 
   async restore(): Promise<void> {

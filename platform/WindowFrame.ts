@@ -2,16 +2,8 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { DevToolsSession } from './DevToolsSession.ts';
 import type { BrowserBounds } from './devToolsProtocol.ts';
 
-/** Place and size on the screen. */
-export interface WindowBounds {
-  left: number;
-  top: number;
-  width: number;
-  height: number;
-}
-
 /** What a window has when it is not maximised. */
-export const usualBounds: WindowBounds = { left: 100, top: 60, width: 1320, height: 860 };
+export const usualBounds = { left: 100, top: 60, width: 1320, height: 860 };
 
 type WindowState = BrowserBounds['windowState'];
 

@@ -120,7 +120,8 @@ test('asks in a window of its own when the page has crashed or there is none', a
   expect(await answer).toBe(0);
 
   const next = app.shell.createWindow({ preload: app.preload });
-  await vi.waitUntil(async () => (await next.getBounds()).width > 1320); // not as small as the dialog
+  const { frame } = await next.opened;
+  await vi.waitUntil(async () => (await frame.getBounds()).width > 1320); // not as small as the dialog
   await next.restore();
-  expect(await next.getBounds()).toMatchObject({ width: 1320, height: 860 });
+  expect(await frame.getBounds()).toMatchObject({ width: 1320, height: 860 });
 });

@@ -27,13 +27,14 @@ async function readBrowserPid(): Promise<number> {
 
 test('opens maximised, and is never smaller than its least size', async () => {
   const { window } = app;
+  const { frame } = await window.opened;
   expect(window.contentSize.width).toBeGreaterThan(1320);
   await window.restore();
   // The window manager follows in its own time.
-  await expect.poll(() => window.getBounds()).toMatchObject({ width: 1320, height: 860 });
-  await window.setBounds({ width: 600, height: 500 });
-  await expect.poll(() => window.getBounds()).toMatchObject({ width: 1120, height: 720 });
-  await window.minimize();
+  await expect.poll(() => frame.getBounds()).toMatchObject({ width: 1320, height: 860 });
+  await frame.setBounds({ width: 600, height: 500 });
+  await expect.poll(() => frame.getBounds()).toMatchObject({ width: 1120, height: 720 });
+  await frame.setState('minimized');
   await expect.poll(() => window.isMinimized()).toBe(true);
   await window.focus();
   await expect.poll(() => window.isMinimized()).toBe(false);
