@@ -1,7 +1,6 @@
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 
-/** The system's folder for the data of applications. */
 function getApplicationDataFolder(): string {
   const { APPDATA, XDG_CONFIG_HOME } = process.env;
   if (process.platform === 'win32') return APPDATA ?? join(homedir(), 'AppData', 'Roaming');

@@ -21,7 +21,6 @@ export class DialogHost {
   readonly #script: string;
   #parent: ShellWindow | null;
   #ownWindow: ShellWindow | undefined;
-  /** The drawn dialog. */
   #dialog: PageObject | undefined;
   #isClosed = false;
 

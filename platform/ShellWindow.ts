@@ -72,7 +72,6 @@ export class ShellWindow extends EventEmitter<ShellWindowEvents> {
     this.opened.catch(() => this.#end());
   }
 
-  /** Sends an event to the page. */
   send(channel: string, ...args: unknown[]): void {
     this.#channel?.sendEvent(channel, args);
   }

@@ -5,7 +5,6 @@ import type { Duplex } from 'node:stream';
 import { openLine } from './openLine.ts';
 import { openProxyLine, readProxySettings } from './openProxyLine.ts';
 
-/** Opens a line to a host. */
 export type LineOpener = (host: string, port: number) => Promise<Duplex>;
 
 const patience = 10_000;

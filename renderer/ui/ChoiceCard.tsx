@@ -15,7 +15,6 @@ interface ChoiceCardProps extends Omit<ComponentProps<'button'>, 'name' | 'title
   /** `option` in a list box, `radio` in a radio group; alone it is a button that stays pressed. */
   kind?: 'option' | 'radio' | 'button';
   tooltip?: string;
-  /** Tooltip of the check mark. */
   checkTooltip?: string;
 }
 

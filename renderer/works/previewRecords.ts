@@ -1,7 +1,6 @@
 import type { CanvasRepairSource } from '../../shared/records/canvas.ts';
 import type { ImageGenerationJob } from '../../shared/records/generation.ts';
 
-/** What the image preview shows. */
 export interface ImagePreviewRecord {
   src: string;
   /** The file on disk; needed to export by file, to retouch and to delete from the history. */
@@ -25,7 +24,6 @@ export interface ImagePreviewRecord {
   repairSource?: CanvasRepairSource;
 }
 
-/** What the video preview shows. */
 export interface VideoPreviewRecord {
   src: string;
   filePath?: string;

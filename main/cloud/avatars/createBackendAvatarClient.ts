@@ -7,7 +7,6 @@ import {
 import { BackendNetworkError } from '../backendErrors.ts';
 import type { BackendSession } from '../session/BackendSession.ts';
 
-/** The avatar client of the signed-in account. */
 export function createBackendAvatarClient(session: BackendSession, timeoutMs: number): AccountAvatarClient {
   return createAccountAvatarClient({
     timeoutMs,

@@ -19,7 +19,6 @@ interface MonthlyPlanCardProps {
   onBuy: () => void;
 }
 
-/** One monthly card, with what it brings. */
 export function MonthlyPlanCard({ plan, audience, isRecommended, onBuy }: MonthlyPlanCardProps) {
   const benefits = [`${formatCredits(plan.points)} / 期`, '全模型通用积分', '续购顺延有效期', '未到期余额结转'];
   const benefitsId = `plan-${plan.id}`;

@@ -51,10 +51,9 @@ export function reuseOrderIdempotencyKey(
   record: OrderIdempotencyRecord | null,
   channel: PaymentChannel,
   planId: string,
-  createKey: () => string = () => crypto.randomUUID(),
 ): OrderIdempotencyRecord {
   const fingerprint = `${channel}:${planId}`;
-  return record?.fingerprint === fingerprint ? record : { fingerprint, idempotencyKey: createKey() };
+  return record?.fingerprint === fingerprint ? record : { fingerprint, idempotencyKey: crypto.randomUUID() };
 }
 
 const wechatPrefix = 'weixin://wxpay/bizpayurl?';

@@ -14,7 +14,6 @@ function setTilt(card: HTMLElement, [tiltX, tiltY, glowX, glowY]: string[]) {
   for (const [name, value] of Object.entries(values)) card.style.setProperty(name, value ?? null);
 }
 
-/** The card leans towards the pointer. */
 function lean({ currentTarget: card, clientX, clientY }: PointerEvent<HTMLElement>) {
   const box = card.getBoundingClientRect();
   const x = clientX - box.left;

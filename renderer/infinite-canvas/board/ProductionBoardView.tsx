@@ -6,7 +6,6 @@ import { useCanvas, useCanvasState } from '../useCanvas.ts';
 import { InfiniteProductionBoard } from './InfiniteProductionBoard.tsx';
 import { deriveShownRuns } from './shownRuns.ts';
 
-/** The production board of the open workflow. */
 export function ProductionBoardView() {
   const { store, runs, tellFailure } = useCanvas();
   const facts = useCanvasState((state) => ({

@@ -31,7 +31,6 @@ export function createStageFrame({ store, elements }: CanvasContext) {
     };
   }
 
-  /** Shows all nodes. */
   function fitCanvasView(nodes: readonly WorkflowNode[] = derivePlacedNodes(store.get())): void {
     const { stageSize } = store.get();
     if (nodes.length > 0 && stageSize.width > 0) store.set({ viewport: fitInfiniteCanvasView(nodes, stageSize) });

@@ -68,7 +68,6 @@ interface ToolState {
   /** The frame that the crop tool shows, in document pixels. */
   cropDraft: CanvasRect | null;
   cropAspect: CropRatioOption;
-  /** The look of the next text layer. */
   nextTextStyle: TextLayerStyle;
   /** The id of the layer that is pasted next. */
   layerClipboard: string | null;

@@ -7,7 +7,6 @@ import type { EditorState } from './EditorState.ts';
 export interface SelectionTrail {
   selections: readonly (PersonalCanvasSelection | null)[];
   place: number;
-  /** The last change of the selection. */
   lastChange: SelectionChange['type'];
   /** Each edit makes a new list of these, which ends the trail. */
   undoStack: EditorState['undoStack'];

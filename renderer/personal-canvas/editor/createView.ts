@@ -9,7 +9,6 @@ import type { EditorState } from './EditorState.ts';
 const margin = 72;
 const largestFit = 4;
 
-/** The crop in proxy pixels. */
 export function proxyCropRect(document: PersonalCanvasDocument): CanvasRect {
   const { width, height, proxyWidth, proxyHeight, cropRect } = document;
   const crop = effectiveCropRect(cropRect, width, height);

@@ -7,7 +7,6 @@ const galleryViews: Partial<Record<TutorialDestination, GalleryViewMode>> = {
   infiniteCanvas: 'infiniteCanvas',
 };
 
-/** What the app shows for a destination. */
 export function resolveTutorialDestination(destination: TutorialDestination): {
   page: AppPage;
   galleryViewMode?: GalleryViewMode;

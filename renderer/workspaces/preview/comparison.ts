@@ -96,7 +96,6 @@ export function moveEntry(comparison: Comparison, id: string, targetId: string):
   return { ...comparison, entries: entries.filter((entry) => entry !== moved).toSpliced(targetIndex, 0, moved) };
 }
 
-/** Whether both show the same file. */
 export function showsSamePicture(a: ImagePreviewRecord, b: ImagePreviewRecord): boolean {
   return (a.filePath || a.src) === (b.filePath || b.src);
 }

@@ -32,7 +32,6 @@ import { addPromptHistoryRecord, loadPromptHistory, removePromptHistoryRecord } 
 import type { PromptAssistantMode } from './promptTargets.ts';
 
 interface PromptGeneratorDialogProps {
-  /** The mode it opens in. */
   mediaType: PromptAssistantMode;
   /** The field that the text is for. */
   targetTitle: string;

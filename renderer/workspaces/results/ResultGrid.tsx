@@ -8,7 +8,6 @@ import { useRowWheel } from './useRowWheel.ts';
 interface ResultGridProps {
   /** Changes exactly when other results are shown; only then they arrive anew. */
   signature: string;
-  className?: string | undefined;
   children: ReactNode;
 }
 
@@ -17,7 +16,7 @@ const gap = 35;
 /** Those further down are out of sight, and must not stay invisible until their turn. */
 const arrivingCards = 30;
 
-export function ResultGrid({ signature, className = styles.grid, children }: ResultGridProps) {
+export function ResultGrid({ signature, children }: ResultGridProps) {
   const gridRef = useRef<HTMLDivElement>(null);
   useRowWheel(gridRef);
   useCardFocus(gridRef);
@@ -39,7 +38,7 @@ export function ResultGrid({ signature, className = styles.grid, children }: Res
     // oxlint-disable-next-line react/exhaustive-effect-dependencies -- the signature says when other cards are there
   }, [signature]);
   return (
-    <div ref={gridRef} className={className}>
+    <div ref={gridRef} className={styles.grid}>
       <GridView value={view}>{children}</GridView>
     </div>
   );

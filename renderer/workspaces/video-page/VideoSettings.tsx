@@ -7,7 +7,6 @@ import { ModelOptionCard } from '../configuration/ModelOptionCard.tsx';
 import { OptionList, VideoRatioGrid, VideoResolutionGrid } from '../configuration/optionGrids.tsx';
 import type { VideoGenerationPageProps } from './VideoGenerationPageProps.ts';
 
-/** Model, ratio, resolution and length. */
 export function VideoSettings(props: VideoGenerationPageProps & { modelName: string }) {
   const { providerId, modelId, aspectRatio, aspectRatioOptions, resolution, durationSeconds } = props;
   const [openPanel, setOpenPanel] = useState<'model' | 'ratio' | 'resolution' | 'duration' | null>(null);

@@ -36,7 +36,6 @@ export interface StrokeEffect {
   fillLimits?: FillLimits;
 }
 
-/** Paints the effect into the target, inside the rect. */
 export function paintStrokeEffect(target: RasterImage, stroke: StrokeEffect, rect: CanvasRect): void {
   if (stroke.tool === 'clone') {
     if (!stroke.sampleAnchor) throw new Error('Clone stamp requires a sample anchor.');

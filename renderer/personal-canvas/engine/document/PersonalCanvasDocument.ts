@@ -81,7 +81,6 @@ export interface TextLayer extends LayerBase, LayerBox, TextLayerStyle {
 
 export interface TextLayerStyle {
   text: string;
-  /** A CSS font-family list. */
   fontFamily: string;
   fontSize: number;
   fontStyle: 'bold' | 'normal';

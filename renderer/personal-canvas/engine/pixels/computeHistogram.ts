@@ -6,7 +6,6 @@ export interface ImageHistogram {
   green: Uint32Array;
   blue: Uint32Array;
   luminance: Uint32Array;
-  /** The largest count of all. */
   maximum: number;
   /** How many pixels were counted. */
   samples: number;

@@ -1,6 +1,5 @@
 import type { RasterImage } from './RasterImage.ts';
 
-/** Encodes the raster with the page's own image encoders. */
 export async function encodeRaster(raster: RasterImage, type: string, quality: number): Promise<Blob> {
   if (typeof document === 'undefined') throw new Error('Image export requires a browser Canvas implementation.');
   const canvas = document.createElement('canvas');
