@@ -37,7 +37,7 @@ export type ResultExports = ReturnType<typeof createResultExports>;
 
 /** Writes works into the user's folder, by hand or after each generation. */
 export function createResultExports({ store, bridge, notices }: PageCore) {
-  const { showToast, showTaskNotification } = notices;
+  const { showToast, closeToast, showTaskNotification } = notices;
   async function resolveDefaultExportDir(): Promise<string> {
     const { exportFolder } = store.get();
     if (exportFolder) return exportFolder;
@@ -69,6 +69,10 @@ export function createResultExports({ store, bridge, notices }: PageCore) {
     const { kind } = texts;
     store.set({ exportPhase: 'running', exportNotice: null });
     if (texts.starting) showToast(texts.starting);
+    /** What the queue has said meanwhile stays. */
+    const closeStart = (): void => {
+      if (store.get().toast.text === texts.starting) closeToast();
+    };
     try {
       const folder = await resolveDefaultExportDir();
       const response = await write(folder);
@@ -82,8 +86,9 @@ export function createResultExports({ store, bridge, notices }: PageCore) {
         return false;
       }
       // What was left out must not hide behind what was written.
-      const [warning = '', ...others] = warnings;
-      showToast(others.length > 0 ? `${warning} 等 ${warnings.length} 项` : warning, 'warn');
+      const [warning, ...others] = warnings;
+      if (warning) showToast(others.length > 0 ? `${warning} 等 ${warnings.length} 项` : warning, 'warn');
+      else closeStart();
       store.set({ exportPhase: 'done', exportNotice: { tone: 'success', ...texts.describe(response, folder) } });
       if (!isAutomatic && store.get().preferences.export.openFolderAfterExport) {
         bridge.openStorageLocation('export', folder).catch(() => undefined);
@@ -96,7 +101,7 @@ export function createResultExports({ store, bridge, notices }: PageCore) {
       return true;
     } catch (error) {
       const message = errorMessage(error, unknownFailure);
-      showToast('');
+      closeStart();
       store.set({ exportPhase: 'idle', exportNotice: { tone: 'error', title: texts.failed, message } });
       const id = `export:${kind}:failed:${Date.now()}`;
       showTaskNotification('exportFailed', id, texts.noticeFailure, message);

@@ -19,7 +19,7 @@ async function openExports() {
   const { store, exports } = opened.page;
   await vi.waitUntil(() => store.get().areImageCataloguesLoaded);
   const isFolderOpened = (): boolean => opened.bridge.calls.some(([name]) => name === 'openStorageLocation');
-  return { store, exports, written, isFolderOpened };
+  return { store, exports, notices: opened.page.notices, written, isFolderOpened };
 }
 
 const entries = [{ imagePath: '/data/a.png' }];
@@ -52,4 +52,16 @@ test('an export that writes nothing says why', async () => {
   written.current = answer([], ['已跳过同名文件：a.png']);
   await exports.exportImageResults(entries);
   expect(store.get().toast).toMatchObject({ text: '已跳过同名文件：a.png', tone: 'warn' });
+});
+
+test('the end of an export takes only its own words off the screen', async () => {
+  const { store, exports, notices, written } = await openExports();
+  written.current = answer(['a.png']);
+  await exports.exportImageResults(entries, { automatic: true });
+  expect(store.get().toast.text).toBe('');
+
+  const exported = exports.exportImageResults(entries, { automatic: true });
+  notices.showToast('队列项目失败：价格已上涨', 'warn');
+  await exported;
+  expect(store.get().toast.text).toBe('队列项目失败：价格已上涨');
 });
