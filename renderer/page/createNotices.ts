@@ -116,7 +116,7 @@ export function createNotices({ store, bridge }: PageContext) {
   /** Beside the toast that says what became of the pictures that could be read. */
   function tellPartialImport({ importedCount, refusedPaths, reason }: PartialImport): void {
     const title = `${refusedPaths.length} 个文件未能导入`;
-    const message = `其余 ${importedCount} 张图片已导入。${reason ?? '以下文件无法作为图片读取，请检查后重新选择：'}`;
+    const message = `其余 ${importedCount} 张图片已导入。${reason ?? '以下文件无法导入，请检查格式和大小后重新选择：'}`;
     store.set({ exportNotice: { tone: 'error', title, message, detail: refusedPaths.join('\n') } });
   }
 
