@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { ImageQueueItem } from '../../../../renderer/works/queueRecords.ts';
+import type { Meddler } from '../../../doubles/createLine.ts';
 import { createBareWindow, openSellerPage } from '../../../doubles/openSellerPage.ts';
 import { openStudio } from '../../../doubles/openStudio.ts';
 import { type StandIn, startStandIn } from '../../../doubles/startStandIn.ts';
@@ -62,8 +63,16 @@ test.for(Array.from({ length: last - first + 1 }, (_, index) => first + index))(
     /** By the key of the order, in credits. */
     const agreedPrices = new Map<string, number>();
     const noteOrders = (): void => queue().forEach(({ order }) => order && agreedPrices.set(order.key, order.price));
-    /** Orders that may have been taken when a price changed: they go on whatever they cost. */
-    const sentBefore = new Set<string | undefined>();
+    const findRunning = (): ImageQueueItem | undefined => queue().find(({ status }) => status === 'running');
+    /** Orders that have gone out, and those that may have when a price changed: they go on whatever they cost. */
+    const sent = new Set<string | undefined>();
+    let sentBefore = new Set<string | undefined>();
+    const meddle = (answer: Meddler): void =>
+      studio.meddle((path, send) => {
+        if (path === '/api/generation/image-jobs') sent.add(findRunning()?.order?.key);
+        return answer(path, send);
+      });
+    meddle((_path, send) => send());
     const pick = (...statuses: string[]): ImageQueueItem | undefined => {
       const items = queue().filter(({ status, editedFrom }) => statuses.includes(status) && !editedFrom);
       return items[roll(items.length || 1)];
@@ -152,15 +161,13 @@ test.for(Array.from({ length: last - first + 1 }, (_, index) => first + index))(
         page.imageGeneration.retryUnpaidItems();
       },
       'change prices': () => {
-        for (const { order, status } of queue()) if (status === 'running') sentBefore.add(order?.key);
-        for (const { request } of studio.database.listPendingImageJobs(studio.userId))
-          sentBefore.add(request.idempotencyKey);
+        sentBefore = new Set([...sent, findRunning()?.order?.key]);
         standIn.control.switch({ prices: 1 + roll(3) });
       },
       flicker: () => {
         let left = 1 + roll(4);
         const isAnswerLost = roll(2) === 0;
-        studio.meddle(async (_path, send) => {
+        meddle(async (_path, send) => {
           if ((left -= 1) < 0) return send();
           if (isAnswerLost) await send();
           throw new TypeError('fetch failed');
@@ -172,11 +179,14 @@ test.for(Array.from({ length: last - first + 1 }, (_, index) => first + index))(
       wait: () => pause(roll(150)),
       kill: async () => {
         await whenSaved();
+        const open = studio.database.listPendingImageJobs(studio.userId);
+        for (const { request } of open) sent.add(request.idempotencyKey);
         studio.die();
         studio.fillDisk(true); // nothing that was under way may write into the next start
         close();
         studio = await studio.restart();
         ({ page, whenSaved, close } = await openSellerPage(studio));
+        meddle((_path, send) => send());
       },
     };
 
@@ -189,7 +199,7 @@ test.for(Array.from({ length: last - first + 1 }, (_, index) => first + index))(
     }
 
     // In the evening everything is well again, and what has failed is ordered once more.
-    studio.meddle((_path, send) => send());
+    meddle((_path, send) => send());
     page.imageGeneration.cancelImageQueueEdit();
     await vi.waitUntil(
       async () => {
