@@ -127,6 +127,22 @@ test('a node orders each product by itself, and after a failure only what is mis
   expect(findNode('scene').resultPaths).toHaveLength(6);
 });
 
+test('a card whose photo was on the way as the line broke is ordered as it stands at the next click', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal');
+  studio.meddle((path, send) =>
+    path.startsWith('/api/generation/input-assets') ? Promise.reject(new TypeError('fetch failed')) : send(),
+  );
+  await canvas.runs.runCanvasNode('scene');
+  studio.meddle((_path, send) => send());
+  canvas.editing.patchCanvasNode('scene', { prompt: '阳光' });
+  await canvas.runs.runCanvasNode('scene');
+  const jobs = studio.database.listJobs(studio.userId);
+  expect(jobs.map(({ request }) => 'productBrief' in request && request.productBrief)).toEqual(['阳光']);
+  expect(findNode('scene').resultPaths).toHaveLength(1);
+  expect(await studio.readCharge()).toBe(price);
+});
+
 test('a card orders nothing for more than it names', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
   await addPhotos('teal');
