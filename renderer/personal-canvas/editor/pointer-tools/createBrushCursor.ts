@@ -27,14 +27,15 @@ export function createBrushCursor(
   { findLayerCursor }: ReturnType<typeof createLayerDrags>,
 ) {
   function updateBrushCursor(event: Pick<PointerEvent, 'clientX' | 'clientY'>, point: CanvasPoint): void {
-    const { activeTool, brushOptions, document } = store.get();
+    const { activeTool, brushOptions, document, pointerOperation } = store.get();
     const { interaction, brushCursor: ring } = elements;
     if (interaction) {
       interaction.style.cursor =
         activeTool === 'crop' ? cropHandleCursor(findCropHandle(point)) : findLayerCursor(point);
     }
     if (!ring) return;
-    ring.hidden = !isBrushTool(activeTool) && activeTool !== 'selection-brush';
+    const isBrush = isBrushTool(activeTool) || activeTool === 'selection-brush';
+    ring.hidden = !isBrush || pointerOperation?.mode === 'pan'; // the picture moves away under it
     const { x, y } = artboard.toProxyPoint(event);
     const size = brushSizeToProxy(brushOptions.size, document.width, document.proxyWidth);
     Object.assign(ring.style, {
