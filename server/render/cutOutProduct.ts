@@ -36,19 +36,30 @@ export async function cutOutProduct(photo: Buffer, longEdge: number): Promise<Cu
   const upright = sharp(photo).rotate().resize(longEdge, longEdge, { fit: 'inside', withoutEnlargement: true });
   const picture = await readRaster(upright.toColourspace('srgb').ensureAlpha());
   if (hasTransparentGround(picture)) {
-    const place = boxOf(picture);
-    return place && { product: await crop(picture, place), place };
+    const place = findShown(picture);
+    if (!place) return undefined;
+    const product = await crop(picture, place);
+    return countClear(product) > 0 ? { product, place } : cutOutOfPhoto(product, place);
   }
 
   const sharpest = await shrinkTo(outlineEdge, picture);
   const outlines = await outlineBySight(sharpest);
   if (!outlines) return undefined;
   const cover = await fillOutlines(outlines, sharpest, picture);
-  const box = boxOf(cover);
+  const box = findShown(cover);
   if (!box) return undefined;
   const shadow = await findShadow(picture, cover, box);
   const product = freeRim(await crop(picture, box), await readRaster(fromRaster(cover).extract(box).extractChannel(0)));
   return { product, place: box, ...(shadow && { shadow }) };
+}
+
+/** Frees the product from a photo that lies on an empty canvas. */
+async function cutOutOfPhoto(photo: Raster, { left, top }: Place): Promise<CutOut | undefined> {
+  const bytes = await fromRaster(photo).removeAlpha().png({ compressionLevel: 1 }).toBuffer();
+  const cutOut = await cutOutProduct(bytes, Math.max(photo.width, photo.height));
+  return (
+    cutOut && { ...cutOut, place: { ...cutOut.place, left: left + cutOut.place.left, top: top + cutOut.place.top } }
+  );
 }
 
 /** How much of each pixel of the picture lies inside the outlines, 0 to 255. */
@@ -67,13 +78,16 @@ function freeRim(picture: Raster, cover: Raster): Raster {
   return freed;
 }
 
-function hasTransparentGround({ data }: Raster): boolean {
+const hasTransparentGround = (picture: Raster): boolean => countClear(picture) > picture.data.length * 0.01;
+
+function countClear({ data }: Raster): number {
   let clear = 0;
   for (let at = 3; at < data.length; at += 4) if (data[at]! < 16) clear++;
-  return clear > data.length * 0.01;
+  return clear;
 }
 
-function boxOf({ data, width, height, channels }: Raster): Place | undefined {
+/** The place of what a picture shows; undefined when it is empty. */
+export function findShown({ data, width, height, channels }: Raster): Place | undefined {
   let [left, top, right, bottom] = [width, height, -1, -1];
   for (let y = 0, at = channels - 1; y < height; y++) {
     for (let x = 0; x < width; x++, at += channels) {

@@ -25,6 +25,18 @@ test('frees a product from its backdrop: without its shadow, open at the handle,
   expect(darknessAt(225, 318)).toBeGreaterThan(darknessAt(225, 100) + 20);
 });
 
+test('frees a product from a photo on an empty canvas, and keeps one that is free already', async () => {
+  const onCanvas = (picture: Buffer) =>
+    sharp(picture).extend({ left: 80, top: 50, background: '#0000' }).png().toBuffer();
+  const photo = await drawPackshot(3);
+  const { product, place } = (await cutOutProduct(photo, 2000))!;
+  const moved = (await cutOutProduct(await onCanvas(photo), 2000))!;
+  expect([moved.place.left - place.left, moved.place.top - place.top]).toEqual([80, 50]);
+  expect([moved.place.width, moved.place.height]).toEqual([place.width, place.height]);
+  const free = await sharp(product.data, { raw: product }).png().toBuffer();
+  expect((await cutOutProduct(await onCanvas(free), 2000))!.product.data.equals(product.data)).toBe(true);
+});
+
 test('keeps the pale rim of a cup, whose inside is clearer', async () => {
   const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="1200" height="1200">
     <linearGradient id="ground" x2=".3" y2="1"><stop stop-color="#dad7d2"/><stop offset="1" stop-color="#cfccc7"/></linearGradient>
