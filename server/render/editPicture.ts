@@ -5,7 +5,7 @@ import type { Wishes } from '../understanding/Wishes.ts';
 import { castLight } from './castLight.ts';
 import { composeAround } from './composeShot.ts';
 import type { ImageRequest } from './contract.ts';
-import { cutOutProduct, unclearProduct } from './cutOutProduct.ts';
+import { cutOutProduct, findShown, unclearProduct } from './cutOutProduct.ts';
 import { healRegion } from './healRegion.ts';
 import { parseRatio, type Size } from './pictureSize.ts';
 import { randomFrom } from './randomFrom.ts';
@@ -64,6 +64,10 @@ async function readFreedom(mask: Buffer, { width, height }: Size): Promise<Raste
 
 const unableToEdit = '当前模型只能改变颜色、光线和背景，或清除用“框选注释”圈出的内容，无法完成这项修改，本次不会扣费。';
 
+const emptyPicture = '选中的图片是空白的，请先选中要修改的图片，本次不会扣费。';
+
+const unlike = '当前模型一次只能做一种修改，请把要求不同的区域注释分开生成，本次不会扣费。';
+
 const unmarked = '请先用“框选注释”圈出要去掉的地方，当前模型才能清除它，本次不会扣费。';
 
 const asksToRemove =
@@ -74,9 +78,11 @@ const asksForMore =
 
 /** Does what is certainly asked. Nobody pays for the picture that they already have. */
 async function applyEdit({ prompt, transparent, seed }: ImageRequest, picture: Raster, free?: Raster): Promise<Sharp> {
-  const { wishes, kind } = readEdit(prompt);
+  if (!findShown(picture)) throw new Refusal(emptyPicture);
+  const { wishes, kind, notes } = readEdit(prompt);
   const { text, impossible, elsewhere, words, place, ground, paint, light } = wishes;
   if (transparent || kind.includes('透明背景')) return removeBackground(picture);
+  if (new Set(notes.map(nameEdit)).size > 1) throw new Refusal(unlike);
   if (free && (kind.startsWith('删除') || asksToRemove.test(text))) return fromRaster(await healRegion(picture, free));
   if (impossible || elsewhere || words.length > 0) throw new Refusal(unableToEdit);
   if (kind.startsWith('重做商品背景') || place || ground || asksForBackground.test(text))
@@ -94,15 +100,19 @@ async function applyEdit({ prompt, transparent, seed }: ImageRequest, picture: R
  * A request ends with a sentence that tells the kind of edit; before it stand the user's own words. Notes on regions
  * come with explanations of where they are, which are no wishes.
  */
-function readEdit(prompt: string): { wishes: Wishes; kind: string } {
+function readEdit(prompt: string): { wishes: Wishes; kind: string; notes: string[] } {
   const paragraphs = prompt.split('\n\n');
   const kind = paragraphs.at(-1)!;
   const notes = Array.from(prompt.matchAll(/^注释 #\d+（.*?）：(.*)/gm), ([, text = '']) => text);
   if (notes.length === 0)
-    return { wishes: readWishes(paragraphs.slice(0, Math.max(1, paragraphs.length - 1)).join('\n')), kind };
+    return { wishes: readWishes(paragraphs.slice(0, Math.max(1, paragraphs.length - 1)).join('\n')), kind, notes };
   const [overall = ''] = prompt.split(/^请严格按照以下画布区域注释/m);
-  return { wishes: readWishes([overall.trim(), ...notes].join('\n')), kind };
+  return { wishes: readWishes([overall.trim(), ...notes].join('\n')), kind, notes };
 }
+
+/** All marked regions together get one edit: what two notes ask for has to be the same. */
+const nameEdit = (note: string): string =>
+  asksToRemove.test(note) ? 'removal' : JSON.stringify(readWishes(note).paint?.colour ?? null);
 
 async function freeProduct(picture: Raster) {
   const photo = await fromRaster(picture).png({ compressionLevel: 1 }).toBuffer();

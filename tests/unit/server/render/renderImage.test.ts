@@ -173,10 +173,12 @@ describe('an edit', () => {
   });
 
   test('does what a note on a region asks', async () => {
-    const order = async (text: string) => {
+    const order = async (...notes: string[]) => {
       const prompt = [
         '请严格按照以下画布区域注释逐项修改。编号和位置仅用于定位，不要把框线、编号或注释文字画进结果图。',
-        `注释 #1（目标位置：主体内容中间、中部；左 33%、上 42%、宽 60%、高 20%）：${text}`,
+        ...notes.map(
+          (text, at) => `注释 #${at + 1}（目标位置：主体内容中间、中部；左 33%、上 42%、宽 60%、高 20%）：${text}`,
+        ),
         '除蒙版允许修改的区域外，其余像素、构图、商品身份、文字和颜色必须保持不变。',
         '只重绘指定区域，修复瑕疵并保持商品身份、结构和真实材质。',
       ].join('\n\n');
@@ -188,6 +190,17 @@ describe('an edit', () => {
     expect(after!.at(30, 30)).toEqual(before!.at(30, 30));
     expect(Math.min(...after!.at(140, 210))).toBeGreaterThan(230); // the white label
     await expect(order('给杯子加上盖子')).rejects.toThrow('本次不会扣费');
+    // every region would get the same edit
+    await expect(order('去掉标签', '把杯子换成深绿色')).rejects.toThrow('本次不会扣费');
+    await expect(order('把杯子换成红色', '把杯子换成深绿色')).rejects.toThrow('本次不会扣费');
+    await order('去掉标签', '删除划痕');
+  });
+
+  test('takes nothing for an empty picture', async () => {
+    const source = await sharp({ create: { width: 300, height: 400, channels: 4, background: '#0000' } })
+      .png()
+      .toBuffer();
+    await expect(renderImage({ ...edit, source, prompt: '更亮' })).rejects.toThrow('本次不会扣费');
   });
 
   test('makes the background transparent', async () => {
