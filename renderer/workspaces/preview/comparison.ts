@@ -1,7 +1,7 @@
 import type { ImportedImage } from '../../../shared/records/images.ts';
 import { withoutImportTime } from '../../../shared/withoutImportTime.ts';
 import { previewImageKey, withPreviewFileNames } from '../createPreviewRecords.ts';
-import { fileNameFromPath } from '../../../shared/fileNames.ts';
+import { fileNameFromPath, givenFileName } from '../../../shared/fileNames.ts';
 import type { ComparisonLibraryImage, ImagePreviewRecord } from '../../works/previewRecords.ts';
 import type { PreviewViewState } from './previewViewport.ts';
 
@@ -27,7 +27,8 @@ export interface Comparison {
 
 function toEntry(record: ImagePreviewRecord, id: string): PreviewEntry {
   const { title, fileName = title, ...named } = withPreviewFileNames(record, record.title);
-  return { ...named, title: withoutImportTime(title), fileName: withoutImportTime(fileName), id };
+  const name = (path: string): string => givenFileName(path, record.title);
+  return { ...named, title: name(title), fileName: name(fileName), id };
 }
 
 export function openComparison(image: ImagePreviewRecord, others: readonly ImagePreviewRecord[]): Comparison {

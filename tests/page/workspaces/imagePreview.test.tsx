@@ -171,3 +171,9 @@ test('an imported picture tells its own name and size, and no model', async () =
   await expect.element(screen.getByRole('heading', { name: '主图.png', exact: true })).toBeVisible();
   expect(screen.getByText('模型').elements()).toEqual([]);
 });
+
+test('a picture whose file is called after its content has the name that the user knows', async () => {
+  const filePath = `/edits/${'ab'.repeat(32)}.png`;
+  const { screen } = await openPreview({ image: createRecord('杯子 · 修复结果', { filePath }) });
+  await expect.element(screen.getByRole('heading', { name: '杯子 · 修复结果', exact: true })).toBeVisible();
+});
