@@ -566,7 +566,7 @@ test('of hundreds of products each arrives with what was made of it', async () =
   expect(await readFile(step!.outputPaths[0]!, 'utf8')).toBe('cup on a table.png');
 });
 
-test('of the files of a workflow none is sent again after the line has broken', async () => {
+test('of the files of a workflow none is sent again, whether the line breaks or the cloud refuses the workflow', async () => {
   const { database, userId, service, backendClient, addFile } = await openComputer();
   const nodes = ['cup', 'jug', 'hat'].map(async (name) =>
     createNode(name, { sourcePath: await addFile(`${name}.png`) }),
@@ -578,6 +578,9 @@ test('of the files of a workflow none is sent again after the line has broken', 
     sent.mock.calls.length === 3 ? Promise.reject(new Error('offline')) : upload(path, input),
   );
   await expect(service.syncNow()).rejects.toThrow('offline');
+  const put = vi.spyOn(backendClient, 'putCloudLibraryItem').mockRejectedValue(new Error('too large'));
+  for (let run = 0; run < 2; run += 1) await expect(service.syncNow()).rejects.toThrow('too large');
+  put.mockRestore();
   await service.syncNow();
   expect(sent).toHaveBeenCalledTimes(4);
   expect((await backendClient.listCloudLibraryChanges()).items).toMatchObject([{ assets: [{}, {}, {}] }]);

@@ -1,10 +1,11 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { BackendClient } from '../../../../main/cloud/BackendClient.ts';
 import { AppDatabase } from '../../../../main/library/AppDatabase.ts';
 import { CloudLibrarySyncService } from '../../../../main/sync/CloudLibrarySyncService.ts';
+import type { ImageGenerationJob } from '../../../../shared/records/generation.ts';
 import { startRestorableStandIn } from '../../../doubles/startRestorableStandIn.ts';
 import { createWorkflow } from '../library/canvasRecords.ts';
 import { createImageJob } from '../library/testLibrary.ts';
@@ -35,8 +36,16 @@ async function openComputer() {
   return {
     sync: () => service.syncNow(),
     async makeWork(id: string) {
+      const imagePath = join(folder, `${id}.png`);
+      await writeFile(imagePath, id);
+      const results = [{ resultId: '1', imagePath }] as never;
       const now = new Date().toISOString();
-      await database.upsertJob(createImageJob(id, { userId, createdAt: now, updatedAt: now }));
+      await database.upsertJob(createImageJob(id, { userId, results, createdAt: now, updatedAt: now }));
+    },
+    async describeWork(id: string, productBrief: string) {
+      const job = database.getJobForUser(id, userId) as ImageGenerationJob;
+      await database.upsertJob({ ...job, request: { ...job.request, productBrief } });
+      await service.syncNow();
     },
     trashWork: (id: string) => database.trashJob(id, userId),
     deleteCanvas: (id: string) => database.deleteCanvasProject(userId, id),
@@ -69,6 +78,7 @@ test('beside a cloud with the database of yesterday nothing is lost, and new wor
     for (const computer of [studio, laptop]) await expect(computer.sync()).rejects.toThrow();
   });
   for (const computer of [studio, laptop]) await computer.sync();
+  await studio.describeWork('cup', '红色');
 
   await studio.trashWork('hat');
   await studio.deleteCanvas(unwanted);
