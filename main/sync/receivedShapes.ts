@@ -171,23 +171,9 @@ const outputChoice = {
   ...each(numbers, 'selectedOutputIndices dismissedOutputIndices'),
   manualOverrides: listOf(manualOverride),
 };
-const nodeKind = choice<WorkflowNodeKind>({
-  imageQueue: 1,
-  loop: 1,
-  upload: 1,
-  repairResult: 1,
-  prompt: 1,
-  promptExtract: 1,
-  collection: 1,
-  result: 1,
-  detailPage: 1,
-  export: 1,
-  note: 1,
-  video: 1,
-  productShot: 1,
-  imageToImage: 1,
-  textToImage: 1,
-});
+/** A card of a later version stays on the canvas. No kind is called like a member that every object has. */
+const nodeKind: Reader<WorkflowNodeKind> = (value) =>
+  typeof value === 'string' && !(value in {}) ? (value as WorkflowNodeKind) : undefined;
 const nodeStatus = choice<WorkflowNodeStatus>({ idle: 1, ready: 1, running: 1, done: 1, failed: 1 });
 const workflowNode = shape<WorkflowNode>()('id kind title x y width height', {
   ...outputChoice,

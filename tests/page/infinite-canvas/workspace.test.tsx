@@ -119,15 +119,18 @@ test('a project is shown as it was left, also by somebody who only looked around
   expect((await openProject()).place).toEqual([10, 20]);
 });
 
-test('the open project follows what another computer saves, and its deletion', async () => {
+test('the open project follows what another computer saves, also a card of a later version, and its deletion', async () => {
   const screen = await renderCanvas();
   await screen.getByRole('button', { name: /快速上架/ }).click();
   await screen.getByRole('button', { name: '保存更改' }).click();
   await expect.element(screen.getByRole('button', { name: '保存项目' })).toBeVisible();
   const [project] = [...library.projects.values()];
-  library.projects.set(project!.id, { ...project!, graphRevision: 2, workflowEdges: [] });
+  const later = { ...project!.workflowNodes[0]!, id: 'later', kind: 'sound' as never, title: '声音' };
+  const workflowNodes = [...project!.workflowNodes, later];
+  library.projects.set(project!.id, { ...project!, graphRevision: 2, workflowEdges: [], workflowNodes });
   announceReceivedWorks([project!.id]);
-  await expect.element(screen.getByText('7 节点 / 0 连线')).toBeVisible();
+  await expect.element(screen.getByText('8 节点 / 0 连线')).toBeVisible();
+  await expect.element(screen.getByRole('article').filter({ hasText: '声音' })).toHaveTextContent('AI 工作流节点');
   library.projects.clear();
   announceReceivedWorks([project!.id]);
   await expect.element(screen.getByRole('status')).toHaveTextContent('“未命名无限画布”已在另一台电脑上删除。');

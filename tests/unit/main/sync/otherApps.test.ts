@@ -100,6 +100,19 @@ test('quick edits of a workflow reach another app on the account without one cop
   expect(database.getCanvasProject(userId, id)?.title).toBe('九');
 });
 
+test('a card that only another app knows stays in the workflow, with its connections, after an edit here', async () => {
+  const sound = { ...createNode('sound'), kind: 'sound' as never, volume: 3 };
+  const workflow = createWorkflow([createNode('shot'), sound], ['shot>sound']);
+  const workflowEdges = workflow.workflowEdges!.map((edge) => ({ ...edge, toPort: 'sourceImage' as const }));
+  const id = other.makeCanvas({ workflowNodes: [createNode('shot'), sound], workflowEdges });
+  await other.sync();
+  await service.syncNow();
+  await edit(id, { title: '秋' });
+  await exchange();
+  const project = { title: '秋', workflowNodes: [{ id: 'shot' }, sound], workflowEdges };
+  expect(other.canvases.get(id)).toMatchObject({ project });
+});
+
 test('a workflow that another app runs can be edited here meanwhile', async () => {
   const workflowSettings = {
     templateId: 'blank',

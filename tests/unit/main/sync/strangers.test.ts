@@ -238,7 +238,12 @@ test('a malformed record is left out, or completed, and the good ones beside it 
   await put('history_job', 'running', { job: { ...work, status: 'queued', results: [] } });
   await put('canvas_project', 'canvas', {
     project: {
-      ...describeCanvas('canvas', [createNode('a'), { ...createNode('b'), kind: 'unheard-of' }, null, createNode('c')]),
+      ...describeCanvas('canvas', [
+        createNode('a'),
+        { ...createNode('b'), kind: 'constructor' },
+        null,
+        createNode('c'),
+      ]),
       workflowEdges: [{ id: 'of an older version', fromNodeId: 'a', toNodeId: 'c' }, { id: 'nowhere' }],
     },
     queue: [createQueueItem('canvas', 'cup'), { ...createQueueItem('canvas', 'mug'), id: undefined }, null],
