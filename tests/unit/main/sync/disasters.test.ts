@@ -34,7 +34,7 @@ async function listPaths(folder: string, file: string): Promise<string[]> {
   return entries
     .filter((entry) => entry.isFile())
     .map((entry) => join(entry.parentPath, entry.name).slice(folder.length + 1))
-    .filter((path) => (file === 'pictures' ? /^\d+\.png$/.test(path) : path.startsWith(file)));
+    .filter((path) => (file === 'pictures' ? /^(?:\d+\.png$|canvas-inputs)/.test(path) : path.startsWith(file)));
 }
 
 async function createDisaster(damaged: Damage[]): Promise<Disaster> {

@@ -3,6 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { CanvasAssetService } from '../../../../main/canvas/assets/CanvasAssetService.ts';
+import { stageQueueImage } from '../../../../main/canvas/assets/stageQueueImage.ts';
+import { queueImageFolder } from '../../../../main/files/canvasAssetNames.ts';
 import { AppDatabase } from '../../../../main/library/AppDatabase.ts';
 import { BackendClient } from '../../../../main/cloud/BackendClient.ts';
 import { RecycleBin } from '../../../../main/storage/RecycleBin.ts';
@@ -386,7 +388,9 @@ export async function playComputers(
     async addPhoto(computer) {
       const project = pick(listCanvases(computer));
       if (!project) return;
-      const { name, path } = await createPicture(computer);
+      const { name, path: originalPath } = await createPicture(computer);
+      const folder = join(computer.folder, queueImageFolder, project.id);
+      const { sourcePath: path } = await stageQueueImage(folder, originalPath, undefined);
       const photo = namePhoto(name, project.id);
       const isSaved = await fillQueue(computer, project.id, ({ held, ticked }) => ({
         held: [...held, path],
