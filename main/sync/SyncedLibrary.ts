@@ -1,5 +1,6 @@
-import { parse } from 'node:path';
+import { basename, parse } from 'node:path';
 import type { CloudSyncEntity, CloudSyncKind } from '../../shared/records/library.ts';
+import { queueImageFolder } from '../files/canvasAssetNames.ts';
 import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
 import type { CloudLibraryAsset, CloudLibraryItem } from '../cloud/cloudLibraryRecords.ts';
@@ -10,7 +11,7 @@ import type { CloudSyncFile } from './LocalFiles.ts';
 import type { CloudSyncCandidates, PreparedCandidate } from './CloudSyncCandidates.ts';
 import type { GalleryPlaces } from './GalleryPlaces.ts';
 import { hashJson } from './hashJson.ts';
-import { matchFiles, matchQueuePhotos } from './matchFiles.ts';
+import { matchFiles } from './matchFiles.ts';
 import { describeParts, type RecordParts, type RecordState } from './recordParts.ts';
 import type { SharedFiles } from './SharedFiles.ts';
 import { nameStates, type SyncStates } from './SyncStates.ts';
@@ -89,19 +90,18 @@ export class SyncedLibrary {
     return this.#dependencies.candidates.readCandidate(this.userId, kind, localId);
   }
 
-  /** The cloud's item tells what the record's missing files were, or the cache what it has fetched. */
+  /**
+   * Photos in the queues of workflows are called after their content. Of all other missing files, the cache knows what it
+   * has fetched, or the cloud's item tells what they were.
+   */
   async identifyFiles(own: PreparedCandidate, item?: CloudLibraryItem): Promise<PreparedCandidate | undefined> {
-    const { candidates } = this.#dependencies;
-    const link = item && this.findEntity(own.kind, own.localId);
-    const agreedDigests = link?.assetRefs.map(({ sha256 }) => sha256) ?? [];
-    const digests = new Map([
-      ...(link ? matchQueuePhotos(own, this.findAgreedParts(link), agreedDigests) : []),
-      ...matchFiles(own.payload, item?.payload),
-    ]);
+    const digests = matchFiles(own.payload, item?.payload);
     for (const path of own.unknownFiles) {
-      const fetched = this.records.getCloudAssetCacheEntry(parse(path).name);
-      const sha256 = fetched?.localPath === path ? fetched.sha256 : undefined;
-      await candidates.identifyFile(path, digests.get(path) ?? sha256);
+      const { dir, name } = parse(path);
+      const entries = [name, basename(dir)].map((assetId) => this.records.getCloudAssetCacheEntry(assetId));
+      const fetched = entries.find((entry) => entry?.localPath === path);
+      const photo = path.includes(queueImageFolder) ? name : undefined;
+      await this.#dependencies.candidates.identifyFile(path, photo ?? fetched?.sha256 ?? digests.get(path));
     }
     return this.readCandidate(own.kind, own.localId);
   }

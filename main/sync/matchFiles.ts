@@ -1,10 +1,5 @@
-import { readQueuePhotos } from '../../shared/infiniteCanvas/uniteQueuePhotos.ts';
 import { isPlainObject } from '../../shared/isPlainObject.ts';
-import type { CanvasProject } from '../../shared/records/canvas.ts';
-import type { PreparedCandidate } from './CloudSyncCandidates.ts';
 import { CLOUD_ASSET_PREFIX, identifyFile } from './filePlaceholders.ts';
-import { namePhoto } from './queueParts.ts';
-import type { RecordParts } from './recordParts.ts';
 
 const contentPrefix = `${CLOUD_ASSET_PREFIX}content-`;
 
@@ -34,26 +29,3 @@ function findTwin(member: unknown, others: unknown[], length: number, index: num
 }
 
 const readId = (member: unknown): unknown => (isPlainObject(member) ? (member.id ?? member.resultId) : undefined);
-
-/**
- * The same for the photos in the queues of a workflow, which have no ids, when somebody else has filled them meanwhile:
- * those that both sides agreed on and that are not known here are the missing ones, in their order.
- */
-export function matchQueuePhotos(
-  { payload, canonicalPayload, unknownFiles }: PreparedCandidate,
-  agreed: RecordParts | undefined,
-  agreedDigests: readonly string[],
-): Map<string, string> {
-  const listNodes = (canvas: object) => (canvas as { project?: CanvasProject }).project?.workflowNodes ?? [];
-  const travelling = listNodes(canonicalPayload);
-  const matches = listNodes(payload).flatMap((node, index) => {
-    const known = new Set(readQueuePhotos(travelling[index]!).held);
-    const missing = readQueuePhotos(node).held.filter((path) => unknownFiles.includes(path));
-    const names = new Map(agreedDigests.map((digest) => [namePhoto(node, 'held', contentPrefix + digest), digest]));
-    const lost = (agreed?.queues?.entries ?? [])
-      .flatMap((entry) => names.get(entry) ?? [])
-      .filter((digest) => !known.has(contentPrefix + digest));
-    return lost.length === missing.length ? missing.map((path, place) => [path, lost[place]!] as const) : [];
-  });
-  return new Map(matches);
-}
