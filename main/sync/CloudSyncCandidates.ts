@@ -74,21 +74,21 @@ const kinds: CloudSyncKind[] = ['history_job', 'gallery_item', 'canvas_project']
 
 /** The local records as they travel. Each is prepared again only after it has changed. */
 export class CloudSyncCandidates {
+  readonly localFiles: LocalFiles;
   readonly sharedFiles = new SharedFiles();
   readonly galleryPlaces: GalleryPlaces;
   readonly #database: AppDatabase;
-  readonly #files: LocalFiles;
   readonly #preparedRecords: PreparedRecords;
   #known = new Map<string, KnownCandidate>();
   /** What `#known` was made for; undefined when a part of it must be tried again. */
   #state: string | undefined;
   #scope = '';
 
-  constructor(database: AppDatabase, files: LocalFiles) {
+  constructor(database: AppDatabase, localFiles: LocalFiles) {
     this.#database = database;
-    this.#files = files;
+    this.localFiles = localFiles;
     this.galleryPlaces = new GalleryPlaces(database);
-    this.#preparedRecords = new PreparedRecords(database, files, this.galleryPlaces);
+    this.#preparedRecords = new PreparedRecords(database, localFiles, this.galleryPlaces);
   }
 
   /** By key: jobs, gallery items, canvases. */
@@ -116,7 +116,7 @@ export class CloudSyncCandidates {
         if (candidate) known.set(key, candidate);
       }
     }
-    await this.#files.save();
+    await this.localFiles.save();
     await this.#preparedRecords.save();
     const hasFailures = [...known.values()].some(({ failure, hasUnknownFiles }) => failure || hasUnknownFiles);
     this.#known = known;
@@ -164,23 +164,6 @@ export class CloudSyncCandidates {
     return prepared;
   }
 
-  isOwnFile(filePath: string): Promise<boolean> {
-    return this.#files.isOwn(filePath);
-  }
-
-  hasFile(filePath: string, sha256: string): Promise<boolean> {
-    return this.#files.hasContent(filePath, sha256);
-  }
-
-  /** Without a digest for a file that the cloud doesn't know either. */
-  identifyFile(filePath: string, sha256?: string): Promise<void> {
-    return this.#files.identify(filePath, sha256);
-  }
-
-  forgetFile(filePath: string): void {
-    this.#files.forget(filePath);
-  }
-
   hasChangedSince({ kind, localId, change }: Pick<PreparedCandidate, 'kind' | 'localId' | 'change'>): boolean {
     return this.#database.recordChanges.numberOf(kind, localId) !== change;
   }
@@ -199,7 +182,7 @@ export class CloudSyncCandidates {
     const hasLostWorks = !deleted && files.some(({ isLost, filePath }) => isLost && isNeeded(filePath));
     const unknownFiles = deleted
       ? []
-      : [...uses.keys()].filter((path) => this.#files.isUnknown(path) && isNeeded(path));
+      : [...uses.keys()].filter((path) => this.localFiles.isUnknown(path) && isNeeded(path));
     const contentHash = hashJson(canonicalPayload);
     return { ...candidate, canonicalPayload, contentHash, parts, files, hasLostWorks, unknownFiles, change };
   }
@@ -210,7 +193,7 @@ export class CloudSyncCandidates {
     maskTrashedResultPaths(canonicalPayload);
     const references = collectPathReferences(canonicalPayload).filter(({ path }) => !isPlaceholder(path));
     const paths = [...new Set(references.map(({ path }) => path))];
-    const prepared = await mapWithConcurrency(paths, filesAtOnce, (path) => this.#files.prepareLocalFile(path));
+    const prepared = await mapWithConcurrency(paths, filesAtOnce, (path) => this.localFiles.prepareLocalFile(path));
     const filesByPath = new Map(paths.map((path, index) => [path, prepared[index]]));
     const files = new Map<string, CloudSyncFile>();
     for (const { container, key, path } of references) {

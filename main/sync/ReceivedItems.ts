@@ -82,7 +82,7 @@ export class ReceivedItems {
       const { role, sha256 } = asset;
       const use = uses.get(CLOUD_ASSET_PREFIX + role);
       const home = paths.get(role) ?? (use && sharedFiles.find(userId, use, sha256));
-      const isHere = home !== undefined && (await this.#library.hasFile(home, sha256));
+      const isHere = home !== undefined && (await this.#library.localFiles.hasContent(home, sha256));
       const path = isHere ? home : await this.#fetch(item, asset, home);
       if (use) sharedFiles.add(userId, use, sha256, path);
       paths.set(role, path);
@@ -123,7 +123,7 @@ export class ReceivedItems {
   /** To where it was among the app's files, so that all records find it again. */
   async #fetch(item: Pick<CloudLibraryItem, 'id'>, asset: CloudLibraryAsset, home?: string): Promise<string> {
     const path = await this.#cache.ensureCachedAsset(this.#library.userId, item.id, asset);
-    if (home === undefined || home === path || !(await this.#library.isOwnFile(home))) return path;
+    if (home === undefined || home === path || !(await this.#library.localFiles.isOwn(home))) return path;
     return writeFileAtomically(home, createReadStream(path)).then(
       () => home,
       () => path,

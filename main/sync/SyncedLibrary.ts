@@ -7,7 +7,7 @@ import type { CloudLibraryAsset, CloudLibraryItem } from '../cloud/cloudLibraryR
 import type { BackendClient } from '../cloud/BackendClient.ts';
 import { CloudLibrary } from './CloudLibrary.ts';
 import { entityFromItem, localIdForCloudItem } from './cloudPayloads.ts';
-import type { CloudSyncFile } from './LocalFiles.ts';
+import type { CloudSyncFile, LocalFiles } from './LocalFiles.ts';
 import type { CloudSyncCandidates, PreparedCandidate } from './CloudSyncCandidates.ts';
 import type { GalleryPlaces } from './GalleryPlaces.ts';
 import { hashJson } from './hashJson.ts';
@@ -58,6 +58,10 @@ export class SyncedLibrary {
     return this.#dependencies.states;
   }
 
+  get localFiles(): LocalFiles {
+    return this.#dependencies.candidates.localFiles;
+  }
+
   get sharedFiles(): SharedFiles {
     return this.#dependencies.candidates.sharedFiles;
   }
@@ -66,21 +70,13 @@ export class SyncedLibrary {
     return this.#dependencies.candidates.galleryPlaces;
   }
 
-  isOwnFile(filePath: string): Promise<boolean> {
-    return this.#dependencies.candidates.isOwnFile(filePath);
-  }
-
-  hasFile(filePath: string, sha256: string): Promise<boolean> {
-    return this.#dependencies.candidates.hasFile(filePath, sha256);
-  }
-
   async upload({ filePath, role, mimeType, isLost }: CloudSyncFile, itemId: string | null): Promise<CloudLibraryAsset> {
     try {
       if (isLost) throw new Error(`A file has vanished: ${filePath}`);
       return await this.cloud.uploadCloudLibraryAsset(filePath, { itemId, role, mimeType });
     } catch (error) {
       // The next run sends the record without it.
-      if (isLost || hasErrorCode(error, 'ENOENT')) this.#dependencies.candidates.forgetFile(filePath);
+      if (isLost || hasErrorCode(error, 'ENOENT')) this.localFiles.forget(filePath);
       throw error;
     }
   }
@@ -101,7 +97,7 @@ export class SyncedLibrary {
       const entries = [name, basename(dir)].map((assetId) => this.records.getCloudAssetCacheEntry(assetId));
       const fetched = entries.find((entry) => entry?.localPath === path);
       const photo = path.includes(queueImageFolder) ? name : undefined;
-      await this.#dependencies.candidates.identifyFile(path, photo ?? fetched?.sha256 ?? digests.get(path));
+      await this.localFiles.identify(path, photo ?? fetched?.sha256 ?? digests.get(path));
     }
     return this.readCandidate(own.kind, own.localId);
   }
