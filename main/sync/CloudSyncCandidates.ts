@@ -5,7 +5,6 @@ import type { ImageGenerationJob } from '../../shared/records/generation.ts';
 import type { CloudSyncKind, GalleryItem } from '../../shared/records/library.ts';
 import type { CanvasQueueItem, WorkflowSnapshot } from '../../shared/records/workflow.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
-import { queueImageFolder } from '../files/canvasAssetNames.ts';
 import { isPendingStatus } from '../generation/isPendingStatus.ts';
 import type { CloudCanvasSnapshot } from '../library/createCloudCanvasSnapshots.ts';
 import type { CloudSyncJob } from '../library/createCloudSyncListings.ts';
@@ -153,8 +152,7 @@ export class CloudSyncCandidates {
     const uses = listFileUses(kind, candidate.payload);
     for (const { sha256, filePath } of prepared.files) {
       const use = uses.get(filePath);
-      // The pictures of a queue go with their canvas.
-      if (use && !filePath.includes(queueImageFolder)) this.sharedFiles.add(userId, use, sha256, filePath);
+      if (use) this.sharedFiles.add(userId, use, sha256, filePath);
     }
     // A result in the recycle bin stays at home, but the gallery may still show it.
     const { trashedResults = [] } = (candidate.payload as { job?: ImageGenerationJob }).job ?? {};

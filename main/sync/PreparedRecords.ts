@@ -3,7 +3,6 @@ import { dirname, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Row } from '../../shared/node/sqliteEngine.ts';
 import type { CloudSyncKind } from '../../shared/records/library.ts';
-import { queueImageFolder } from '../files/canvasAssetNames.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
 import { mapGalleryRow } from '../library/createGalleryRecords.ts';
 import type { KnownCandidate, PreparedCandidate } from './CloudSyncCandidates.ts';
@@ -76,7 +75,7 @@ export class PreparedRecords {
         if (record.state !== state || record.agreedHash !== contentHash) continue;
         const parts = JSON.parse(record.agreedParts) as RecordParts;
         for (const [use, sha256, path] of record.files) {
-          if (sha256 && !path.includes(queueImageFolder)) sharedFiles.add(userId, use, sha256, path);
+          if (sha256) sharedFiles.add(userId, use, sha256, path);
         }
         const change = this.#database.recordChanges.numberOf(kind, id);
         const place = this.#galleryPlaces.numberOf(id);

@@ -1,6 +1,7 @@
 import type { CloudSyncKind } from '../../shared/records/library.ts';
 import type { CanvasProject } from '../../shared/records/canvas.ts';
 import type { GenerationJob } from '../../shared/records/generation.ts';
+import { queueImageFolder } from '../files/canvasAssetNames.ts';
 import { collectPathReferences, type PathReference } from './filePlaceholders.ts';
 
 /**
@@ -19,7 +20,9 @@ const sourceFields = ['sourcePath', 'referenceImagePath', 'queueImagePaths', 'se
 export class SharedFiles {
   readonly #paths = new Map<string, string>();
 
+  /** The pictures of a queue go with their canvas: no other record can rely on them. */
   add(userId: string, use: FileUse, sha256: string, path: string): void {
+    if (path.includes(queueImageFolder)) return;
     const key = [userId, use, sha256].join(' ');
     if (!this.#paths.has(key)) this.#paths.set(key, path);
   }
