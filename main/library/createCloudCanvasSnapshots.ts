@@ -37,11 +37,6 @@ const mostRuns = 100_000;
 const mostRunBytes = 16 * 1024 ** 2;
 const listTables = { versions: 'canvas_project_versions', queue: 'canvas_queue_items' };
 
-export interface CanvasTakeover {
-  /** Lists that are exactly those of the cloud afterwards. All others only grow. */
-  replaces?: (keyof typeof listTables)[];
-}
-
 /** Canvases for the cloud library, and from it. */
 export function createCloudCanvasSnapshots(store: LibraryStore) {
   const projects = createCanvasProjects(store);
@@ -261,17 +256,20 @@ export function createCloudCanvasSnapshots(store: LibraryStore) {
       }
     },
 
-    /** Takes a canvas over from the cloud; one that was deleted here stays deleted. */
+    /**
+     * Takes a canvas over from the cloud; one that was deleted here stays deleted. The replaced lists are exactly those of
+     * the cloud afterwards, all others only grow.
+     */
     async upsertCloudCanvasSnapshot(
       snapshot: CloudCanvasSnapshot,
-      { replaces = [] }: CanvasTakeover = {},
+      replacedLists: (keyof typeof listTables)[] = [],
     ): Promise<void> {
       const { userId, id } = snapshot.project;
       if (projects.isCanvasProjectTombstoned(userId, id)) return;
       const own = projects.getCanvasProject(userId, id)?.workflowSettings;
       const project = completeCanvasProject(snapshot.project);
       store.transaction(() => {
-        for (const list of replaces) removeOthers(list, snapshot);
+        for (const list of replacedLists) removeOthers(list, snapshot);
         validateCloudCanvasExtensions(store, snapshot);
         const workflowSettings = adoptWorkflowSettings(project.workflowSettings, own);
         writeCanvasProject(store, { ...project, workflowSettings });

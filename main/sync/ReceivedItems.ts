@@ -4,7 +4,7 @@ import { writeFileAtomically } from '../../shared/node/writeFileAtomically.ts';
 import { LOCAL_ONLY_PREFIX } from '../../shared/localOnlyPaths.ts';
 import type { CloudSyncKind } from '../../shared/records/library.ts';
 import type { CloudLibraryAsset, CloudLibraryItem } from '../cloud/cloudLibraryRecords.ts';
-import type { CanvasTakeover, CloudCanvasSnapshot } from '../library/createCloudCanvasSnapshots.ts';
+import type { CloudCanvasSnapshot } from '../library/createCloudCanvasSnapshots.ts';
 import type { CloudFileCache } from './CloudFileCache.ts';
 import {
   localIdForCloudItem,
@@ -41,11 +41,7 @@ export class ReceivedItems {
    * `own` is the record that the item takes the place of, and `version` what it becomes: the item itself, or the item with
    * what was changed here.
    */
-  async applyRemoteItem(
-    item: CloudLibraryItem,
-    own?: PreparedCandidate,
-    { version = item, ...takeover }: CanvasTakeover & { version?: CloudLibraryItem } = {},
-  ): Promise<void> {
+  async applyRemoteItem(item: CloudLibraryItem, own?: PreparedCandidate, version = item): Promise<void> {
     const library = this.#library;
     const localId = localIdForCloudItem(item);
     // Works that were once here keep their files for the recycle bin, also if the library has lost them. All else goes.
@@ -57,7 +53,7 @@ export class ReceivedItems {
     if (own) library.assertUnchanged(own);
     if (isGone) await this.removeLocalItem(item.kind, localId);
     // Without a link, what this version cannot read is not taken for something that was deleted here.
-    else if (!(await this.materialize(version, payload, takeover))) return;
+    else if (!(await this.materialize(version, payload))) return;
     await (version === item ? library.agreeOnTaken(item) : library.agreeOn(item));
   }
 
@@ -131,7 +127,7 @@ export class ReceivedItems {
   }
 
   /** Writes the record, with its files in place. False when nothing was stored, as for a payload of no known form. */
-  async materialize(item: CloudLibraryItem, payload: unknown, takeover?: CanvasTakeover): Promise<boolean> {
+  async materialize(item: CloudLibraryItem, payload: unknown): Promise<boolean> {
     const { userId, records, receivedIds } = this.#library;
     const id = localIdForCloudItem(item);
     if (records.isIdOfOtherUser(item.kind, id, userId)) return false;
@@ -162,8 +158,8 @@ export class ReceivedItems {
       if (!snapshot) return false;
       records.forgetDeletion(userId, item.kind, id);
       // A list that is missing says nothing about what is here.
-      const replaces = takeover?.replaces?.filter((list) => list in (payload as object));
-      await records.upsertCloudCanvasSnapshot(this.#toOwnCanvas(item, snapshot, id), { ...takeover, replaces });
+      const replacedLists = (['versions', 'queue'] as const).filter((list) => list in (payload as object));
+      await records.upsertCloudCanvasSnapshot(this.#toOwnCanvas(item, snapshot, id), replacedLists);
     }
     receivedIds.push(id);
     return true;

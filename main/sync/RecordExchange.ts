@@ -38,7 +38,7 @@ export class RecordExchange {
     const agreed = this.#findAgreement(item, own);
     const exchange = agreed ? decide(item, own, agreed) : 'take';
     if (exchange === 'take' || (exchange === 'agree' && own?.hasLostWorks)) {
-      return this.#receivedItems.applyRemoteItem(item, own, { replaces: ['versions', 'queue'] });
+      return this.#receivedItems.applyRemoteItem(item, own);
     }
     if (own && exchange === 'merge') return this.#merge(item, own, agreed!);
     if (own && exchange === 'divide') {
@@ -162,7 +162,7 @@ export class RecordExchange {
     library.assertUnchanged(own);
     // From here on nothing waits, or the file could hold the one without the other.
     const link = library.findEntity(own.kind, own.localId);
-    const isTaken = await this.#receivedItems.materialize(current, payload, { replaces: ['versions', 'queue'] });
+    const isTaken = await this.#receivedItems.materialize(current, payload);
     await this.#receivedItems.materialize(completed, copyPayload);
     if (isTaken) await library.agreeOn(current);
     else {
@@ -178,7 +178,7 @@ export class RecordExchange {
     const version = mergeVersions(item, own, agreed);
     if (!version) return;
     if (isSameState(stateOfItem(version), stateOf(own)) && !own.hasLostWorks) await this.#library.agreeOn(item);
-    else await this.#receivedItems.applyRemoteItem(item, own, { version, replaces: ['versions', 'queue'] });
+    else await this.#receivedItems.applyRemoteItem(item, own, version);
   }
 
   #findAgreement(item: CloudLibraryItem, own: PreparedCandidate | undefined): Agreement | undefined {
