@@ -90,6 +90,7 @@ export class GraphExecution {
       const keys = new Set([execution.step.idempotencyKey]);
       const isOpen = dependencies.database.hasUnsettledJobForIdempotencyKeys(userId, keys);
       const fate = judgeFailure(standing ?? met, isOpen);
+      if (!isOpen && fate !== 'failed') await execution.reset();
       if (isWaiting(fate) && (standing || isOpen || isPatient())) throw new ObstacleMet(fate);
       if (fate === 'unpaid') throw error;
       if (isBlockingInWords(error)) throw new ObstacleError('credits', error.message);

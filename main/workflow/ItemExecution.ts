@@ -8,7 +8,6 @@ import { GraphExecution, type GraphOutcome } from './GraphExecution.ts';
 import type { OpenOrders } from './OpenOrders.ts';
 import { nowIso, type ReportDetails, type RunnerRecords } from './RunnerRecords.ts';
 import type { RunnerStops } from './RunnerStops.ts';
-import { retryStep } from './runSteps.ts';
 import { CancelRequested, ObstacleMet, PauseRequested } from './workflowStops.ts';
 
 export interface ItemExecutionDependencies {
@@ -53,7 +52,6 @@ export class ItemExecution {
       // One picture stands for all that lack credits: they wait, and go on with it. Those that the user has tried again say
       // so themselves.
       const isKnown = obstacle === 'credits' && item.attempt === 0 && records.isOutOfCredits(userId, projectId);
-      if (isKnown) await this.#renewRefusedSteps(item);
       const queueItem = await records.storeItem(
         isKnown ? { ...item, status: 'pending' } : { ...item, status: 'blocked', error: blockedReason },
       );
@@ -64,19 +62,6 @@ export class ItemExecution {
       stops.executingItems.delete(id);
       stops.canceledItems.delete(id);
     }
-  }
-
-  /** The cloud has refused them under their keys. */
-  async #renewRefusedSteps({ userId, activeRunId = '' }: CanvasQueueItem): Promise<void> {
-    const { database } = this.#dependencies.runner;
-    const steps = database.listCanvasRunSteps(activeRunId).filter(({ status }) => status === 'running');
-    const jobs = database.listJobsByIdempotencyKeys(
-      userId,
-      steps.map(({ idempotencyKey }) => idempotencyKey),
-    );
-    const refused = new Set(jobs.flatMap(({ status, request }) => (status === 'failed' ? request.idempotencyKey : [])));
-    const renewed = steps.filter(({ idempotencyKey }) => refused.has(idempotencyKey)).map(retryStep);
-    await Promise.all(renewed.map((step) => database.upsertCanvasRunStep(step)));
   }
 
   /** The item waits, although that can't be stored either. One that has ended only lacks its place on the disk. */

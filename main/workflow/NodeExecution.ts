@@ -90,6 +90,16 @@ export class NodeExecution {
     return this.step;
   }
 
+  /**
+   * No job was made: when the node's turn comes again, the workflow says anew what to order. A text never has a job, and
+   * goes on under its key.
+   */
+  async reset(): Promise<void> {
+    const { startedAt: _, ...step } = this.step;
+    // In vain while the disk is full: the library knows it all the same.
+    if (this.#node.kind !== 'promptExtract') await this.#store({ ...step, status: 'pending' }).catch(() => undefined);
+  }
+
   async #store(step: CanvasRunStep, { isReported = true } = {}): Promise<void> {
     this.step = { ...step, updatedAt: new Date().toISOString() };
     await this.#context.dependencies.database.upsertCanvasRunStep(this.step);

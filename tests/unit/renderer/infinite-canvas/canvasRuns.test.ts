@@ -958,6 +958,31 @@ test('a workflow that has run out of credits names what waits, and says nothing 
   expect(messages.join()).not.toMatch('停下');
 });
 
+test('products that lacked credits or a line are made as the workflow says when they are ordered', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal', 'red', 'gold', 'navy');
+  standIn.control.credits({ user: studio.userId, permanent: price });
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => findBlocked() && !studio.workflows.hasActiveWork());
+  canvas.editing.patchCanvasNode('scene', { prompt: '阳光' });
+  await canvas.saving.saveInfiniteCanvas({ silent: true });
+  standIn.control.credits({ user: studio.userId, permanent: 4 * price });
+  studio.meddle((path, send) =>
+    path.startsWith('/api/generation/input-assets') ? Promise.reject(new TypeError('fetch failed')) : send(),
+  );
+  await canvas.runs.retryRunnerQueueItem(findBlocked()!);
+  await canvas.store.until(({ runnerState }) => Boolean(runnerState?.blockedReason));
+  canvas.editing.patchCanvasNode('scene', { prompt: '雪地' });
+  await canvas.saving.saveInfiniteCanvas({ silent: true });
+  studio.meddle((_path, send) => send());
+  await vi.waitUntil(() => listStatuses().every((status) => status === 'completed'));
+  const prompts = studio.database
+    .listJobs(studio.userId)
+    .map(({ request }) => 'productBrief' in request && request.productBrief);
+  expect(prompts).toEqual(['雪地', '雪地', '雪地', shot.prompt]);
+});
+
 test('products that wait keep the price that was confirmed, and are not ordered at a higher one', async () => {
   const film = { providerId: 'aliyun', modelId: 'happyhorse-1.1-i2v', resolution: '720p', durationSeconds: 5 };
   const lite = { providerId: 'volcano', modelId: 'doubao-seedream-5-lite', prompt: '阳光' };
