@@ -70,7 +70,7 @@ export const tutorialFaqEntries: readonly TutorialFaqEntry[] = [
     category: '队列与恢复',
     question: '队列为什么停住了，不继续下一项？',
     answer:
-      '先查看排在最前面的项目：可能缺少提示词、正在工作台调整，或者余额不足。处理好这一项，或先把它移除，再点击开始。草稿不会自动运行，需要由你启动。',
+      '失败的项目会被跳过，不会挡住后面的。草稿要点击底部的开始才会生成；正在工作台调整的项目会等你保存或退出编辑。断网或登录过期时，队列会在恢复后自动继续。',
   },
   {
     id: 'background-task',

@@ -49,7 +49,7 @@ export const accountBilling: TutorialTopic = {
     },
   ],
   tips: [
-    '大批量生成前先看一眼剩余积分，避免队列跑到一半因为余额不足停下。',
+    '大批量生成前先看一眼剩余积分，避免队列后面的项目因为余额不足而失败。',
     '每一笔增减都能在个人中心的积分流水里找到，对账时以流水为准。',
   ],
   relatedTopicIds: ['generation-queues', 'personal-center', 'settings-update'],
