@@ -61,14 +61,18 @@ export class CloudWork {
 
   startPresenceHeartbeat(): void {
     this.stopPresenceHeartbeat();
-    const { backendClient } = this.#dependencies;
-    const beat = (): void =>
-      void backendClient
-        .heartbeat()
-        .then(() => backendClient.refreshProfile())
-        .catch(() => undefined);
-    beat();
-    this.#presenceHeartbeatTimer = setInterval(beat, heartbeatPeriod);
+    const { accountService, backendClient } = this.#dependencies;
+    const beat = async (): Promise<void> => {
+      await backendClient.heartbeat();
+      await backendClient.refreshProfile();
+    };
+    /** What was cut off since the last beat: the user need do nothing for it. */
+    const goOn = (): void => {
+      const session = accountService.getSession();
+      if (session) this.resumePendingCloudJobs(session.userId);
+    };
+    beat().catch(() => undefined);
+    this.#presenceHeartbeatTimer = setInterval(() => void beat().then(goOn, () => undefined), heartbeatPeriod);
   }
 
   stopPresenceHeartbeat(): void {

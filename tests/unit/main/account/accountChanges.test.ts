@@ -41,7 +41,11 @@ function createStudio() {
   };
   const cloudWork = new CloudWork({
     accountService,
-    backendClient: { heartbeat: async () => void log.push('beat'), markOffline: async () => void log.push('offline') },
+    backendClient: {
+      heartbeat: async () => void log.push('beat'),
+      refreshProfile: async () => {},
+      markOffline: async () => void log.push('offline'),
+    },
     cloudLibrarySyncService: { syncNow: () => (library.run ??= runSync()) },
     productShotService: {
       suspendUser: note('suspend'),
@@ -81,8 +85,9 @@ test('the old user’s work rests when somebody else signs in, and only then', a
   expect(sent).toEqual([[ipcChannels.productProgress, progress]]);
 
   log.length = 0;
-  vi.advanceTimersByTime(60_000);
-  expect(log).toEqual(['beat', 'beat']); // one heartbeat, however many have signed in
+  await vi.advanceTimersByTimeAsync(60_000);
+  // one heartbeat, however many have signed in, and each takes up what a cut line has left
+  expect(log).toEqual(['beat', 'resume bob', 'beat', 'resume bob']);
 });
 
 test('the cloud ends a session, but not the user’s work on this computer', async () => {
