@@ -7,7 +7,7 @@ import styles from './AccountNameEditor.module.css';
 
 const longestName = 48;
 const invalidName = '请输入 1–48 个字符的账户名称，不能包含控制字符。';
-const takenNameHint = '这个名称可能已被其他账号使用，请换一个名称。';
+const takenName = '这个名称可能已被其他账号使用，请换一个名称。';
 
 /** The name as the account will carry it, or null for one that it can't. */
 function readAccountName(entered: string): string | null {
@@ -45,9 +45,7 @@ export function AccountNameEditor({ accountName, accountId, onSave }: AccountNam
         (error: unknown) => errorMessage(error, '名称保存失败，请稍后重试。'),
       );
       setSaving(false);
-      if (failure) {
-        return setFeedback({ text: failure + (failure === conflictMessage ? takenNameHint : ''), isInvalid: true });
-      }
+      if (failure) return setFeedback({ text: failure === conflictMessage ? takenName : failure, isInvalid: true });
     }
     setText(name);
     setFeedback({ text: '账户名称已保存。', isInvalid: false });
