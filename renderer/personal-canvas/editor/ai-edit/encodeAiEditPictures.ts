@@ -34,8 +34,9 @@ async function encodeSource(
   smallest: CanvasSize = fitProxySize(raster.width, raster.height),
 ): Promise<{ sourceBlob: Blob; sentSize: CanvasSize }> {
   const { width, height } = raster;
-  let sourceBlob = await encodeRasterAs(raster, 'png');
-  for (const quality of webpQualities) {
+  const isPng = await mayFitAsPng(raster, maxBytes);
+  let sourceBlob = await encodeRasterAs(raster, isPng ? 'png' : 'webp', webpQualities[0]);
+  for (const quality of isPng ? webpQualities : webpQualities.slice(1)) {
     if (sourceBlob.size <= maxBytes) break;
     sourceBlob = await encodeRasterAs(raster, 'webp', quality);
   }
@@ -44,6 +45,15 @@ async function encodeSource(
   const scale = Math.max(smallest.width / width, 0.9 * Math.sqrt(maxBytes / sourceBlob.size));
   const [smallerWidth, smallerHeight] = [width, height].map((side) => Math.max(1, Math.round(side * scale)));
   return encodeSource(resizeRasterBilinear(raster, smallerWidth!, smallerHeight!), maxBytes, smallest);
+}
+
+/** The rows in the middle tell: as a PNG a photo of 24 megapixels takes many seconds, to be thrown away. */
+async function mayFitAsPng({ width, height, data }: RasterImage, maxBytes: number): Promise<boolean> {
+  const rows = Math.ceil(height / 8);
+  const start = Math.floor((height - rows) / 2) * width * 4;
+  const middle = { width, height: rows, data: data.subarray(start, start + rows * width * 4) };
+  const { size } = await encodeRasterAs(middle, 'png');
+  return (size * height) / rows < maxBytes * 1.3;
 }
 
 /** Whether the model may change anything at all. */
