@@ -1,68 +1,55 @@
 import { createReadStream } from 'node:fs';
 import { createServer, type Server } from 'node:http';
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright';
 import sharp from 'sharp';
 import { findBrowser } from '../../platform/findBrowser.ts';
-import { startApp } from '../../tests/doubles/startApp.ts';
-import { startStandIn } from '../../tests/doubles/startStandIn.ts';
 import { compareTimes, measureTime, type Measurement } from './compareTimes.ts';
+import { endApp, inStudio } from './inStudio.ts';
 
 const thumbnailCount = 200;
 const largeSize = 50 * 1024 * 1024;
 
 /** The running app beside a bare browser and a plain file server on the same machine. */
-export async function measure(): Promise<Measurement[]> {
-  const folder = await mkdtemp(join(tmpdir(), 'app-bench-'));
-  const standIn = await startStandIn();
-  const bare = await chromium.launch({ executablePath: findBrowser() });
-  const userData = join(folder, 'app');
-  const pictures = join(userData, 'generated-images');
-  const { server, url } = await serveFiles(userData);
-  try {
+export const measure = (): Promise<Measurement[]> =>
+  inStudio(async ({ folder, start }) => {
+    const userData = join(folder, 'app');
+    const pictures = join(userData, 'generated-images');
     await createPictures(pictures);
-    const start = () => startApp({ folder, backendUrl: standIn.url });
-    const first = await start();
-    await first.page.getByRole('button', { name: '登录' }).first().waitFor();
-    first.process.kill();
-    await first.ended;
-
-    const startTime = await measureTime(async () => {
+    const startAndEnd = async () => {
       const app = await start();
       await app.page.getByRole('button', { name: '登录' }).first().waitFor();
-      app.process.kill();
-      await app.ended;
-    }, 3);
+      await endApp(app);
+    };
+    await startAndEnd();
+    const startTime = await measureTime(startAndEnd, 3);
     const bareStartTime = await measureTime(async () => {
       const browser = await chromium.launch({ executablePath: findBrowser() });
       await browser.newPage();
       await browser.close();
     }, 3);
 
-    const app = await start();
-    const plainPage = await openPlainPage(bare, url);
-    const results = [
-      compareTimes(
-        'Start to the sign-in screen, and end',
-        startTime,
-        bareStartTime,
-        'the bare browser with an empty page',
-      ),
-      ...(await compareCalls(app.page, plainPage, url, pictures)),
-      await compareThumbnails(app.page, plainPage, url, pictures),
-    ];
-    app.process.kill();
-    await app.ended;
-    return results;
-  } finally {
-    await bare.close();
-    server.close();
-    await standIn.stop();
-    await rm(folder, { recursive: true, force: true });
-  }
-}
+    const { page } = await start();
+    const bare = await chromium.launch({ executablePath: findBrowser() });
+    const { server, url } = await serveFiles(userData);
+    try {
+      const plainPage = await openPlainPage(bare, url);
+      return [
+        compareTimes(
+          'Start to the sign-in screen, and end',
+          startTime,
+          bareStartTime,
+          'the bare browser with an empty page',
+        ),
+        ...(await compareCalls(page, plainPage, url, pictures)),
+        await compareThumbnails(page, plainPage, url, pictures),
+      ];
+    } finally {
+      await bare.close();
+      server.close();
+    }
+  });
 
 const listNames = (count: number): string[] => Array.from({ length: count }, (_, index) => `${index}.jpg`);
 

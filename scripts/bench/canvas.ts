@@ -1,14 +1,10 @@
 // What 500 nodes cost on the infinite canvas, beside an empty one.
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import type { CDPSession, Page } from 'playwright';
 import { createInfiniteCanvasTemplate } from '../../shared/infiniteCanvas/createInfiniteCanvasTemplate.ts';
 import type { CanvasProjectSaveRequest } from '../../shared/records/canvas.ts';
-import { startApp } from '../../tests/doubles/startApp.ts';
-import { startStandIn } from '../../tests/doubles/startStandIn.ts';
 import { signUp } from '../../tests/doubles/studioSteps.ts';
 import type { Measurement } from './compareTimes.ts';
+import { inStudio } from './inStudio.ts';
 
 const steps = 90;
 
@@ -17,12 +13,9 @@ interface Hand {
   browser: CDPSession;
 }
 
-export async function measure(): Promise<Measurement[]> {
-  const folder = await mkdtemp(join(tmpdir(), 'canvas-bench-'));
-  const standIn = await startStandIn();
-  const app = await startApp({ folder, backendUrl: standIn.url });
-  const { page } = app;
-  try {
+export const measure = (): Promise<Measurement[]> =>
+  inStudio(async ({ start }) => {
+    const { page } = await start();
     await signUp(page);
     await page.getByRole('button', { name: '无限画布', exact: true }).waitFor();
     await page.evaluate(saveProjects, [createProject('空', 0), createProject('小', 1), createProject('大', 38)]);
@@ -62,13 +55,7 @@ export async function measure(): Promise<Measurement[]> {
       note: `${largeSave.toFixed(0)} ms against ${smallSave.toFixed(0)} ms for 7`,
     });
     return results;
-  } finally {
-    app.process.kill();
-    await app.ended;
-    await standIn.stop();
-    await rm(folder, { recursive: true, force: true });
-  }
-}
+  });
 
 /** As many times the template for marketing pictures as needed, of 13 nodes each. */
 function createProject(title: string, copies: number): CanvasProjectSaveRequest {

@@ -1,14 +1,12 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { ExportService } from '../../main/export/ExportService.ts';
 import { compareTimes, measureTime, type Measurement } from './compareTimes.ts';
+import { inFolder } from './inFolder.ts';
 
 /** What the export adds to the work that the picture itself takes: a photo of 24 megapixels to another format. */
-export async function measure(): Promise<Measurement[]> {
-  const folder = await mkdtemp(join(tmpdir(), 'export-bench-'));
-  try {
+export const measure = (): Promise<Measurement[]> =>
+  inFolder(async (folder) => {
     const photo = join(folder, 'photo.jpg');
     await sharp('tests/fixtures/thermos-bottle.jpg').resize(6000, 4000).jpeg().toFile(photo);
     const service = new ExportService();
@@ -20,7 +18,4 @@ export async function measure(): Promise<Measurement[]> {
       sharp(photo).autoOrient().webp({ quality: 95 }).toFile(join(folder, 'plain.webp')),
     );
     return [compareTimes('Export of a 24-megapixel photo as WebP', exported, plain, 'sharp alone')];
-  } finally {
-    await rm(folder, { recursive: true });
-  }
-}
+  });

@@ -1,12 +1,10 @@
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { AppDatabase } from '../../main/library/AppDatabase.ts';
-import { startApp } from '../../tests/doubles/startApp.ts';
-import { startStandIn } from '../../tests/doubles/startStandIn.ts';
 import { seller, signIn } from '../../tests/doubles/studioSteps.ts';
 import type { Measurement } from './compareTimes.ts';
+import { inStudio } from './inStudio.ts';
 
 const few = 50;
 const many = 5000;
@@ -22,24 +20,15 @@ export async function measure(): Promise<Measurement[]> {
   }));
 }
 
-async function measureGallery(count: number): Promise<Record<string, number>> {
-  const folder = await mkdtemp(join(tmpdir(), 'gallery-bench-'));
-  const standIn = await startStandIn();
-  try {
-    const { id: userId } = await standIn.signUp(seller);
+const measureGallery = (count: number): Promise<Record<string, number>> =>
+  inStudio(async ({ folder, backend, start }) => {
+    const { id: userId } = await backend.signUp(seller);
     await fillGallery(join(folder, 'app'), userId, count);
-    const app = await startApp({ folder, backendUrl: standIn.url });
-    await signIn(app.page);
-    await app.page.waitForTimeout(5000);
-    const times = await app.page.evaluate(useGallery);
-    app.process.kill();
-    await app.ended;
-    return times;
-  } finally {
-    await standIn.stop();
-    await rm(folder, { recursive: true, force: true });
-  }
-}
+    const { page } = await start();
+    await signIn(page);
+    await page.waitForTimeout(5000);
+    return page.evaluate(useGallery);
+  });
 
 async function fillGallery(userData: string, userId: string, count: number): Promise<void> {
   const pictures = join(userData, 'generated-images');

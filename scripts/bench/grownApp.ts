@@ -1,13 +1,11 @@
 // The whole app with ten years of works beside the app with one.
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { delay } from '../../shared/node/delay.ts';
-import { type RunningApp, startApp } from '../../tests/doubles/startApp.ts';
-import { startStandIn } from '../../tests/doubles/startStandIn.ts';
+import type { RunningApp } from '../../tests/doubles/startApp.ts';
 import { seller, signIn } from '../../tests/doubles/studioSteps.ts';
 import { compareTimes, type Measurement } from './compareTimes.ts';
 import { createGrownLibrary } from './grownLibrary.ts';
+import { endApp, inStudio, type Studio } from './inStudio.ts';
 import { readMemory, readProcessorTime } from './readProcesses.ts';
 
 const fewWorks = 3200;
@@ -33,36 +31,26 @@ export async function measure(): Promise<Measurement[]> {
   ];
 }
 
-async function tryApp(workCount: number): Promise<AppCosts> {
-  const folder = await mkdtemp(join(tmpdir(), 'grown-bench-'));
-  const standIn = await startStandIn();
-  try {
-    const { id: userId } = await standIn.signUp(seller);
-    await createGrownLibrary(join(folder, 'app'), userId, workCount);
-    const tryStart = () => measureApp(folder, standIn.url);
-    await tryStart(); // the first start prepares the whole library for the sync
-    return await tryStart();
-  } finally {
-    await standIn.stop();
-    await rm(folder, { recursive: true, force: true });
-  }
-}
+const tryApp = (workCount: number): Promise<AppCosts> =>
+  inStudio(async (studio) => {
+    const { id: userId } = await studio.backend.signUp(seller);
+    await createGrownLibrary(join(studio.folder, 'app'), userId, workCount);
+    await measureApp(studio); // the first start prepares the whole library for the sync
+    return measureApp(studio);
+  });
 
-async function measureApp(folder: string, backendUrl: string): Promise<AppCosts> {
-  const app = await startApp({ folder, backendUrl });
-  try {
-    await signIn(app.page);
-    const start = await awaitRest(app);
-    const memory = await readMemory(app.process);
-    for (let count = 0; count < returnCount; count += 1) {
-      await app.page.evaluate(() => void window.dispatchEvent(new Event('focus')));
-      await delay(1000);
-    }
-    return { memory, start, comeback: ((await awaitRest(app)) - start) / returnCount };
-  } finally {
-    app.process.kill();
-    await app.ended;
+async function measureApp(studio: Studio): Promise<AppCosts> {
+  const app = await studio.start();
+  await signIn(app.page);
+  const start = await awaitRest(app);
+  const memory = await readMemory(app.process);
+  for (let count = 0; count < returnCount; count += 1) {
+    await app.page.evaluate(() => void window.dispatchEvent(new Event('focus')));
+    await delay(1000);
   }
+  const comeback = ((await awaitRest(app)) - start) / returnCount;
+  await endApp(app);
+  return { memory, start, comeback };
 }
 
 /** Answers the processor time that the app has used until it had nothing left to do. */

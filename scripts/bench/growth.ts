@@ -1,7 +1,5 @@
 // What costs more after ten years than after one, though its work is the same: 32,000 works against 3,200.
 import { randomUUID } from 'node:crypto';
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { AppDatabase } from '../../main/library/AppDatabase.ts';
@@ -10,13 +8,13 @@ import { LocalFiles } from '../../main/sync/LocalFiles.ts';
 import { CanvasWorkflowRunner } from '../../main/workflow/CanvasWorkflowRunner.ts';
 import { compareTimes, measureTime, type Measurement } from './compareTimes.ts';
 import { createGrownLibrary } from './grownLibrary.ts';
+import { inFolder } from './inFolder.ts';
 import { openHistory } from './openHistory.ts';
 
 const fewWorks = 3200;
 
-export async function measure(): Promise<Measurement[]> {
-  const folder = await mkdtemp(join(tmpdir(), 'growth-bench-'));
-  try {
+export const measure = (): Promise<Measurement[]> =>
+  inFolder(async (folder) => {
     const small = await openLibrary(join(folder, 'small'), fewWorks);
     const large = await openLibrary(join(folder, 'large'), 10 * fewWorks);
     const tasks: [name: string, task: (library: Library) => unknown][] = [
@@ -33,10 +31,7 @@ export async function measure(): Promise<Measurement[]> {
       measurements.push(compareTimes(name, await measureTime(() => task(large)), base, 'a tenth of the library'));
     }
     return [...measurements, await measurePreparing(join(folder, 'synced'))];
-  } finally {
-    await rm(folder, { recursive: true });
-  }
-}
+  });
 
 interface Library {
   database: AppDatabase;

@@ -1,13 +1,12 @@
 // The image page beside the same page with results: many of them, or large ones.
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import type { ImageDimensions } from '../../shared/records/images.ts';
-import { type RunningApp, startApp } from '../../tests/doubles/startApp.ts';
-import { startStandIn } from '../../tests/doubles/startStandIn.ts';
+import type { RunningApp } from '../../tests/doubles/startApp.ts';
 import { seller, signIn } from '../../tests/doubles/studioSteps.ts';
 import { compareTimes, measureByTurns, measureTime, type Measurement } from './compareTimes.ts';
+import { inStudio, type Studio } from './inStudio.ts';
 import { readMemory, readProcessorTime } from './readProcesses.ts';
 
 interface Results {
@@ -15,10 +14,6 @@ interface Results {
   size: ImageDimensions;
   /** They were made, but have gone from the page: a small library is written in another way. */
   areGone?: boolean;
-}
-
-interface OpenPage extends RunningApp {
-  close: () => Promise<void>;
 }
 
 const keyCount = 20;
@@ -62,44 +57,31 @@ const compareMemory = (name: string, taken: number, reference: number, reference
   note: `${taken.toFixed(0)} MB against ${reference.toFixed(0)} MB with ${referenceName}`,
 });
 
-async function comparePages(
+const comparePages = (
   first: Results,
   second: Results,
-  compare: (first: OpenPage, second: OpenPage) => Promise<Measurement[]>,
-): Promise<Measurement[]> {
-  const pages = [await openImagePage(first), await openImagePage(second)] as const;
-  try {
-    return await compare(...pages);
-  } finally {
-    await Promise.all(pages.map((page) => page.close()));
-  }
-}
+  compare: (first: RunningApp, second: RunningApp) => Promise<Measurement[]>,
+): Promise<Measurement[]> =>
+  inStudio((studio) =>
+    inStudio(async (other) => compare(await openImagePage(studio, first), await openImagePage(other, second))),
+  );
 
 /** The app of a new user, with these results of an earlier day on its image page. */
-async function openImagePage(results: Results): Promise<OpenPage> {
-  const folder = await mkdtemp(join(tmpdir(), 'page-bench-'));
-  const standIn = await startStandIn();
-  const { id: userId } = await standIn.signUp(seller);
-  const start = async (text: string): Promise<RunningApp> => {
-    const started = await startApp({ folder, backendUrl: standIn.url });
-    await signIn(started.page);
-    await started.page.getByText(text).waitFor();
-    return started;
+async function openImagePage({ folder, backend, start }: Studio, results: Results): Promise<RunningApp> {
+  const { id: userId } = await backend.signUp(seller);
+  const startUntil = async (text: string): Promise<RunningApp> => {
+    const app = await start();
+    await signIn(app.page);
+    await app.page.getByText(text).waitFor();
+    return app;
   };
-  const first = await start('等待生成结果');
+  const first = await startUntil('等待生成结果');
   const paths = await createPictures(join(folder, 'app', 'generated-images'), results);
   const stored = { userId, paths, dimensions: results.size };
   await first.page.evaluate(storeResults, stored);
   if (results.areGone) await first.page.evaluate(storeResults, { ...stored, paths: [] });
   await first.kill(); // an orderly end would store the empty page
-  const app = await start(results.areGone ? '等待生成结果' : `${results.count} 张商拍图已生成`);
-  const close = async (): Promise<void> => {
-    app.process.kill();
-    await app.ended;
-    await standIn.stop();
-    await rm(folder, { recursive: true, force: true });
-  };
-  return { ...app, close };
+  return startUntil(results.areGone ? '等待生成结果' : `${results.count} 张商拍图已生成`);
 }
 
 async function createPictures(folder: string, { count, size }: Results): Promise<string[]> {

@@ -1,19 +1,18 @@
 // What the works library costs once it has grown to 5,000 jobs and 100 MB.
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { AppDatabase } from '../../main/library/AppDatabase.ts';
 import { writeFileAtomically } from '../../shared/node/writeFileAtomically.ts';
 import type { ImageGenerationJob } from '../../shared/records/generation.ts';
 import { compareTimes, measureTime, type Measurement } from './compareTimes.ts';
+import { inFolder } from './inFolder.ts';
 import { openHistory } from './openHistory.ts';
 
 const jobCount = 5000;
 const jobBytes = 20_000;
 
-export async function measure(): Promise<Measurement[]> {
-  const folder = await mkdtemp(join(tmpdir(), 'library-bench-'));
-  try {
+export const measure = (): Promise<Measurement[]> =>
+  inFolder(async (folder) => {
     const database = await createLargeLibrary(folder);
     const image = await readFile(database.dbPath);
     const plainWrite = await measureTime(() => writeFileAtomically(join(folder, 'plain'), image, { mode: 0o600 }));
@@ -49,10 +48,7 @@ export async function measure(): Promise<Measurement[]> {
       ),
       await compare('Listing an empty bin', () => database.listTrashedJobs('user'), parseAll, 'reading all jobs'),
     ];
-  } finally {
-    await rm(folder, { recursive: true });
-  }
-}
+  });
 
 async function createLargeLibrary(folder: string): Promise<AppDatabase> {
   const database = new AppDatabase(folder);

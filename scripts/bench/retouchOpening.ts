@@ -1,24 +1,18 @@
 // How long a project of the largest photo takes to open, beside decoding that photo once.
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright';
 import sharp from 'sharp';
-import { startApp } from '../../tests/doubles/startApp.ts';
-import { startStandIn } from '../../tests/doubles/startStandIn.ts';
 import { chooseFiles, signUp } from '../../tests/doubles/studioSteps.ts';
 import { compareTimes, measureTime, type Measurement } from './compareTimes.ts';
+import { inStudio } from './inStudio.ts';
 
 const photo = { width: 8192, height: 3906 };
 const runs = 5;
 
-export async function measure(): Promise<Measurement[]> {
-  const folder = await mkdtemp(join(tmpdir(), 'app-bench-'));
-  const standIn = await startStandIn();
-  const app = await startApp({ folder, backendUrl: standIn.url });
-  const { page } = app;
-  const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
-  try {
+export const measure = (): Promise<Measurement[]> =>
+  inStudio(async ({ folder, start }) => {
+    const { page } = await start();
+    const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
     const file = join(folder, 'photo.jpg');
     await drawPhoto(file);
     await signUp(page);
@@ -36,13 +30,7 @@ export async function measure(): Promise<Measurement[]> {
       opening += (await page.evaluate(openProject)) / runs;
     }
     return [compareTimes('Opening the project of a 32-megapixel photo', opening, decoding, 'decoding the photo')];
-  } finally {
-    app.process.kill('SIGTERM');
-    await app.ended;
-    await standIn.stop();
-    await rm(folder, { recursive: true, force: true });
-  }
-}
+  });
 
 /** With about as much detail as a photo has. */
 async function drawPhoto(file: string): Promise<void> {
