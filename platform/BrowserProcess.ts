@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
+import { succeeds } from '../shared/succeeds.ts';
 import { withTimeLimit } from '../shared/withTimeLimit.ts';
 import { createBrowserArguments } from './createBrowserArguments.ts';
 import { DevToolsPipe } from './DevToolsPipe.ts';
@@ -147,33 +148,23 @@ export class BrowserProcess {
     const { browser } = this.devTools;
     await this.#options.prepare(browser);
     const silence = new Error('The browser does not install apps.');
-    this.#hasApps = await withTimeLimit(appLimit, silence, () => this.#installApp()).then(
-      () => true,
-      () => false, // ordinary windows serve as well
-    );
+    // Ordinary windows serve as well.
+    this.#hasApps = await succeeds(withTimeLimit(appLimit, silence, () => this.#installApp()));
     browser.on('Target.attachedToTarget', (event) => this.#attach(event));
     await browser.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
   }
 
   async #launchApp(url: string): Promise<boolean> {
     const launch = () => this.devTools.browser.send('PWA.launch', { manifestId: `${this.#options.origin}/`, url });
-    return launch()
-      .catch(() => this.#installApp().then(launch)) // the user may have removed it with the browser's menu
-      .then(
-        () => true,
-        () => false,
-      );
+    // The user may have removed it with the browser's menu.
+    return succeeds(launch().catch(() => this.#installApp().then(launch)));
   }
 
   /** Only an installed app may draw its own title bar. */
   async #installApp(): Promise<void> {
     const { browser } = this.devTools;
     const manifestId = `${this.#options.origin}/`;
-    const isInstalled = await browser.send('PWA.getOsAppState', { manifestId }).then(
-      () => true,
-      () => false,
-    );
-    if (isInstalled) return;
+    if (await succeeds(browser.send('PWA.getOsAppState', { manifestId }))) return;
     await browser.send('PWA.install', { manifestId, installUrlOrBundleUrl: `${manifestId}.shell/install.html` });
     await browser.send('PWA.changeAppUserSettings', { manifestId, displayMode: 'standalone' });
   }

@@ -2,6 +2,7 @@ import type { Dirent } from 'node:fs';
 import { mkdir, opendir, readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join, parse, resolve } from 'node:path';
+import { succeeds } from '../shared/succeeds.ts';
 import { withTimeLimit } from '../shared/withTimeLimit.ts';
 import type { FolderChooserContent, FolderStep } from './dialogContent.ts';
 import type { DialogHost } from './DialogHost.ts';
@@ -30,10 +31,7 @@ function readFolder(folder: string): Promise<Dirent[]> {
 async function isFolder(entry: Dirent): Promise<boolean> {
   if (!entry.isSymbolicLink()) return entry.isDirectory();
   const open = async () => (await opendir(join(entry.parentPath, entry.name))).close();
-  return withTimeLimit(linkPatience, new Error('The drive does not answer.'), open).then(
-    () => true,
-    () => false,
-  );
+  return succeeds(withTimeLimit(linkPatience, new Error('The drive does not answer.'), open));
 }
 
 /** On Windows the drives lie side by side above their roots, which is written "". */

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { dirname, join } from 'node:path';
+import { succeeds } from '../shared/succeeds.ts';
 
 type Command = [program: string, ...args: string[]];
 
@@ -30,10 +31,7 @@ export async function showSystemMessage(title: string, message: string): Promise
   const env = { ...process.env, TOVIRA_TITLE: title, TOVIRA_MESSAGE: message };
   for (const [program, ...args] of listCommands(title, message)) {
     const child = spawn(program, args, { env, stdio: 'ignore', windowsHide: true });
-    const isShown = await once(child, 'exit').then(
-      () => true,
-      () => false, // there is no such program
-    );
+    const isShown = await succeeds(once(child, 'exit')); // else there is no such program
     if (isShown) return;
   }
 }

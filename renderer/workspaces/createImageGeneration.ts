@@ -5,6 +5,7 @@ import type {
   ImageGenerationResult,
   ProductShotRequest,
 } from '../../shared/records/generation.ts';
+import { succeeds } from '../../shared/succeeds.ts';
 import type { FailureEntry } from '../page/AppState.ts';
 import type { PageCore } from '../page/createPageCore.ts';
 import { uiTexts } from '../ui/uiTexts.ts';
@@ -149,10 +150,7 @@ export function createImageGeneration(
     const jobId = store.get().currentImageJobId;
     if (!jobId) return;
     showToast(uiTexts.canceling);
-    const isTaken = await bridge.cancelProductJob(jobId).then(
-      () => true,
-      () => false,
-    );
+    const isTaken = await succeeds(bridge.cancelProductJob(jobId));
     await loadHistory().catch(() => undefined); // whoever orders it again must know whether it has stopped
     if (store.get().currentImageJobId !== jobId) return; // it has ended meanwhile, and another may have begun
     if (!isTaken) return showToast(failedCancelNotice, 'warn');

@@ -1,8 +1,4 @@
 import { access } from 'node:fs/promises';
+import { succeeds } from '../succeeds.ts';
 
-export function fileExists(path: string): Promise<boolean> {
-  return access(path).then(
-    () => true,
-    () => false,
-  );
-}
+export const fileExists = (path: string): Promise<boolean> => succeeds(access(path));

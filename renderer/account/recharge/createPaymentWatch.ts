@@ -1,4 +1,5 @@
 import type { PaymentOrder } from '../../../shared/records/wallet.ts';
+import { succeeds } from '../../../shared/succeeds.ts';
 import type { PageCore } from '../../page/createPageCore.ts';
 import { rememberUser } from '../../page/rememberUser.ts';
 import { combineStops } from '../../utils/combineStops.ts';
@@ -33,10 +34,7 @@ export function createPaymentWatch(core: PageCore) {
     const order = told.status ? told : known;
     const isAwaited = isOpenPaymentStatus(order.status) && secondsUntil(order.expiresAt, Date.now() - lateness) > 0;
     if (isAwaited || !openOrders.delete(order.id) || order.status !== 'paid') return;
-    const isShown = await status.loadWallet().then(
-      () => true,
-      () => false,
-    );
+    const isShown = await succeeds(status.loadWallet());
     if (!isSameUser()) return;
     if (!isShown) openOrders.set(order.id, order); // the next look tries again
     else if (claimNews(order.id)) announcePayment();

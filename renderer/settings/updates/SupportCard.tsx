@@ -1,5 +1,6 @@
 import { BookOpen, Check, Copy, LifeBuoy, type LucideIcon, MessageSquareText } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { succeeds } from '../../../shared/succeeds.ts';
 import { supportAddresses } from '../vendorAddresses.ts';
 import { Button } from '../../ui/Button.tsx';
 import { SettingsCard } from '../SettingsCard.tsx';
@@ -21,10 +22,7 @@ export function SupportCard({ onOpenTutorial, onOpenFeedback }: SupportCardProps
     return () => clearTimeout(timer);
   }, [copiedAddress]);
   const copy = async (address: string): Promise<void> => {
-    const isCopied = await navigator.clipboard.writeText(address).then(
-      () => true,
-      () => false,
-    );
+    const isCopied = await succeeds(navigator.clipboard.writeText(address));
     setCopiedAddress(isCopied ? address : '');
     setRefusedAddress(isCopied ? '' : address);
   };

@@ -1,6 +1,7 @@
 import { matchesAspectRatio } from '../../../shared/aspectRatio.ts';
 import type { ImageGenerationCapability } from '../../../shared/domesticImageModels.ts';
 import type { ImportedImage } from '../../../shared/records/images.ts';
+import { succeeds } from '../../../shared/succeeds.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
 import type { PageCore } from '../../page/createPageCore.ts';
 import { createOutpaintOrders } from './createOutpaintOrders.ts';
@@ -33,10 +34,7 @@ export function createRatioAdaptation(core: PageCore) {
 
   /** The settings can clean extensions away; such a one is made anew. */
   async function isStillThere({ sourceImagePath }: ImportedImage): Promise<boolean> {
-    return loadSourceImageElement(bridge.toFileUrl(sourceImagePath)).then(
-      () => true,
-      () => false,
-    );
+    return succeeds(loadSourceImageElement(bridge.toFileUrl(sourceImagePath)));
   }
 
   async function extendBackground(image: ImportedImage, ratio: string): Promise<ImportedImage> {
