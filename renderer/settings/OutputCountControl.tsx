@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { Field } from '../ui/Field.tsx';
+import { Segments } from '../ui/Segments.tsx';
 import { clamp } from '../../shared/clamp.ts';
 import styles from './OutputCountControl.module.css';
 
@@ -23,13 +24,13 @@ export function OutputCountControl({ value, onChange }: { value: number; onChang
   };
   return (
     <div className={styles.control}>
-      <div role="group" aria-label="默认生成张数快捷选项" className={styles.counts}>
-        {counts.map((count) => (
-          <button key={count} type="button" aria-pressed={count === shown} onClick={() => choose(count)}>
-            {count}
-          </button>
-        ))}
-      </div>
+      <Segments
+        label="默认生成张数快捷选项"
+        value={String(shown)}
+        options={counts.map((count) => ({ value: String(count), label: String(count) }))}
+        className={styles.counts}
+        onChange={(count) => choose(Number(count))}
+      />
       <Field
         aria-label="手动输入默认张数"
         type="number"

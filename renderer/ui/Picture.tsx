@@ -52,7 +52,7 @@ export function Picture(allProps: PictureProps) {
       {isMissing && (
         <span aria-hidden={!isElsewhere} className={styles.missing}>
           <ImageOff size={20} aria-hidden />
-          <span>{name}</span>
+          <span className="one-line">{name}</span>
         </span>
       )}
       {/* Stays when it can't be shown: its name is still that of a picture. */}

@@ -31,7 +31,9 @@ export function InfiniteGroupFrames({ groups, onToggle, onRemove }: InfiniteGrou
           size="small"
           onClick={() => onToggle(id)}
         />
-        <strong title={title}>{title}</strong>
+        <strong title={title} className="one-line">
+          {title}
+        </strong>
         <span>{nodeIds.length} 个节点</span>
         <IconButton icon={Ungroup} label="取消组合" size="small" onClick={() => onRemove(id)} />
       </header>

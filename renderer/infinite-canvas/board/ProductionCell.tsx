@@ -48,7 +48,7 @@ function CellResults({
     return (
       <span className={classNames(styles.results, styles.video)}>
         <Clapperboard size={20} aria-hidden />
-        <span>{videoResultDisplayName(firstPath)}</span>
+        <span className="one-line">{videoResultDisplayName(firstPath)}</span>
       </span>
     );
   }

@@ -34,7 +34,9 @@ export function NodeCardHeader({ node }: { node: DisplayedCanvasNode }) {
           <TitleInput title={title} onCommit={rename} onCancel={() => setIsRenaming(false)} />
         ) : (
           <div className={styles.title}>
-            <h3 title={title}>{title}</h3>
+            <h3 title={title} className="one-line">
+              {title}
+            </h3>
             <IconButton
               data-card-action
               icon={Pencil}

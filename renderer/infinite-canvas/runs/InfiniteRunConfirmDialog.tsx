@@ -55,7 +55,9 @@ export function InfiniteRunConfirmDialog({ state, confirming, onCancel, onConfir
           {images.map(({ queueItemId, path, name, status, estimatedPoints }) => (
             <li key={queueItemId}>
               <Picture src={toFileUrl(path)} alt={name} fit="cover" />
-              <span title={name}>{name}</span>
+              <span title={name} className="one-line">
+                {name}
+              </span>
               <small>
                 {status}
                 {hasOwnPrices && ` · ${formatCredits(estimatedPoints ?? 0)}`}
@@ -72,7 +74,11 @@ export function InfiniteRunConfirmDialog({ state, confirming, onCancel, onConfir
               <strong>{title}</strong>
               {estimatedPoints !== undefined && <span>预留/预计 {formatCredits(estimatedPoints)}</span>}
               <small>{parameters.join(' · ')}</small>
-              {prompt && <p title={prompt}>{prompt}</p>}
+              {prompt && (
+                <p title={prompt} className="quiet">
+                  {prompt}
+                </p>
+              )}
             </li>
           ))}
         </ul>

@@ -68,8 +68,10 @@ function ProjectRow({ project }: { project: CanvasProjectSummary }) {
         disabled={busy}
         onClick={() => void projects.openInfiniteCanvasProject(id)}
       >
-        <strong title={title}>{title}</strong>
-        <small>{formatLocalTime(updatedAt)}</small>
+        <strong title={title} className="one-line">
+          {title}
+        </strong>
+        <small className="one-line">{formatLocalTime(updatedAt)}</small>
       </button>
       <div className={styles.actions}>
         {isOpen && <HistoryButtons />}

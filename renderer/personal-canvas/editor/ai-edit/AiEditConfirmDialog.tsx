@@ -46,7 +46,7 @@ function PendingEdit({ pending }: { pending: PendingAiEditQuote }) {
       <div className={styles.content}>
         <figure className={styles.upload}>
           {previewUrl && <Picture src={previewUrl} alt="本次发送给 AI 的图片" />}
-          <figcaption>
+          <figcaption className="quiet">
             <strong>本次上传图片</strong>
             {inputScope === 'canvas' ? '整个画布' : '选中图片 · 仅实际边界'}
           </figcaption>
