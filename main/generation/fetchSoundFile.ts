@@ -3,7 +3,7 @@ import { ManagedHttpError } from '../cloud/managedRequestErrors.ts';
 import { JobEndedError } from './JobEndedError.ts';
 
 /** In milliseconds. What spoils a file, a proxy for example, may be over a little later. */
-const pauses = [1000, 5000];
+const pauses = [1000, 2000];
 
 /** Fetches a file that has been paid; one that arrives spoilt is fetched anew. All other failures are the caller's. */
 export async function fetchSoundFile<Result>(
