@@ -1,4 +1,5 @@
 import { findObstacle } from '../../shared/node/findObstacle.ts';
+import { getErrorMessage } from '../../shared/node/getErrorMessage.ts';
 import { isLasting, isPassing, type PassingObstacle } from '../../shared/obstacles.ts';
 import type { AgreedPoints, CanvasQueueItem, CanvasWorkflowRun } from '../../shared/records/workflow.ts';
 import type { CanvasRunnerDependencies } from './CanvasWorkflowRunner.ts';
@@ -48,7 +49,7 @@ export class ItemExecution {
       if (!isLasting(obstacle) || stops.removedProjects.has(projectId)) return 'stop';
       const item = records.findItem(userId, projectId, id);
       if (!item) return 'stop';
-      const blockedReason = describeFailure(error);
+      const blockedReason = getErrorMessage(error);
       // One picture stands for all that lack credits: they wait, and go on with it. Those that the user has tried again say
       // so themselves.
       const isKnown = obstacle === 'credits' && item.attempt === 0 && records.isOutOfCredits(userId, projectId);
