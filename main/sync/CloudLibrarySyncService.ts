@@ -56,7 +56,7 @@ export class CloudLibrarySyncService {
     this.#localFiles = new LocalFiles(userDataPath);
     this.#cache = new CloudFileCache(userDataPath, database, backendClient, this.#localFiles);
     this.#states = new SyncStates(join(userDataPath, 'sync-states.jsonl'));
-    this.#candidates = new CloudSyncCandidates(database, this.#localFiles);
+    this.#candidates = new CloudSyncCandidates(userDataPath, database, this.#localFiles);
   }
 
   start(): void {

@@ -83,11 +83,11 @@ export class CloudSyncCandidates {
   #state: string | undefined;
   #scope = '';
 
-  constructor(database: AppDatabase, localFiles: LocalFiles) {
+  constructor(userDataPath: string, database: AppDatabase, localFiles: LocalFiles) {
     this.#database = database;
     this.localFiles = localFiles;
     this.galleryPlaces = new GalleryPlaces(database);
-    this.#preparedRecords = new PreparedRecords(database, localFiles, this.galleryPlaces);
+    this.#preparedRecords = new PreparedRecords(userDataPath, database, localFiles, this.galleryPlaces);
   }
 
   /** By key: jobs, gallery items, canvases. */

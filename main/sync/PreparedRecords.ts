@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Row } from '../../shared/node/sqliteEngine.ts';
 import type { CloudSyncKind } from '../../shared/records/library.ts';
@@ -48,11 +48,11 @@ export class PreparedRecords {
   readonly #galleryPlaces: GalleryPlaces;
   readonly #records: JournaledMap<[key: string, state: string, contentHash: string]>;
 
-  constructor(database: AppDatabase, files: LocalFiles, galleryPlaces: GalleryPlaces) {
+  constructor(userDataPath: string, database: AppDatabase, files: LocalFiles, galleryPlaces: GalleryPlaces) {
     this.#database = database;
     this.#files = files;
     this.#galleryPlaces = galleryPlaces;
-    this.#records = new JournaledMap(join(dirname(database.dbPath), 'prepared-jobs.jsonl'));
+    this.#records = new JournaledMap(join(userDataPath, 'prepared-jobs.jsonl'));
   }
 
   async save(): Promise<void> {

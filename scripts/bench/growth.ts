@@ -59,7 +59,7 @@ async function measurePreparing(folder: string): Promise<Measurement> {
   const start = async () => {
     const database = new AppDatabase(folder);
     await database.init();
-    const candidates = new CloudSyncCandidates(database, new LocalFiles(folder));
+    const candidates = new CloudSyncCandidates(folder, database, new LocalFiles(folder));
     return { database, prepare: () => candidates.prepareCandidates('user', '') };
   };
   const { database, prepare } = await start();
