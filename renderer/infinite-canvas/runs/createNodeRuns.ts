@@ -45,8 +45,7 @@ export function createNodeRuns(
   /** Without an undo entry: what was paid for is not taken back. */
   function writeNode(nodeId: string, patch: Partial<WorkflowNode>, scope: StaleScope = 'none'): void {
     const project = applyLocalNodeRun(store.get().project, nodeId, patch, new Date().toISOString());
-    const { workflowNodes: nodes, workflowEdges: edges } = project;
-    const workflowNodes = markStaleNodes({ nodes, edges, changedNodeId: nodeId, scope });
+    const workflowNodes = markStaleNodes(project.workflowNodes, project.workflowEdges, nodeId, scope);
     store.set({ project: { ...project, workflowNodes }, dirty: true });
   }
 

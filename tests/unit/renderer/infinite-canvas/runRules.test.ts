@@ -54,10 +54,9 @@ test('a cycle can’t be planned, and what only passes pictures on still keeps t
 });
 
 test('changes outdate what builds on them', () => {
-  const reach = { nodes: shots, edges: chain, startNodeId: 'b', executable: () => true };
-  expect(listReachableCanvasNodes({ ...reach, scope: 'to' })).toEqual(['a', 'b']);
+  expect(listReachableCanvasNodes(shots, chain, 'b', 'to', () => true)).toEqual(['a', 'b']);
   const outdate = (patch: object): string =>
-    markStaleNodes({ nodes: shots, edges: chain, changedNodeId: 'b', scope: nodeChangeScope(patch) })
+    markStaleNodes(shots, chain, 'b', nodeChangeScope(patch))
       .filter(({ stale }) => stale)
       .map(({ id }) => id)
       .join('');
