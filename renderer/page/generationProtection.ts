@@ -1,6 +1,7 @@
 import { clamp } from '../../shared/clamp.ts';
 import { isPlainObject } from '../../shared/isPlainObject.ts';
 import { getPageStorage } from '../utils/getPageStorage.ts';
+import { keep, readRecord } from './pageStorage.ts';
 
 /** What is remembered of the two spending reminders, for each user of this computer. */
 export interface GenerationProtectionState {
@@ -68,11 +69,7 @@ export function loadProtectionState(
   userId: string,
   storage: Pick<Storage, 'getItem'> | null = getPageStorage(),
 ): GenerationProtectionState {
-  try {
-    return normalizeGenerationProtectionState(JSON.parse(storage?.getItem(protectionStateKey(userId)) || 'null'));
-  } catch {
-    return defaultProtectionState();
-  }
+  return normalizeGenerationProtectionState(readRecord(protectionStateKey(userId), storage));
 }
 
 export function saveProtectionState(
@@ -81,11 +78,7 @@ export function saveProtectionState(
   storage: Pick<Storage, 'setItem'> | null = getPageStorage(),
 ): GenerationProtectionState {
   const normalized = normalizeGenerationProtectionState(state);
-  try {
-    storage?.setItem(protectionStateKey(userId), JSON.stringify(normalized));
-  } catch {
-    // Without storage the reminders start afresh next time.
-  }
+  keep(protectionStateKey(userId), JSON.stringify(normalized), storage);
   return normalized;
 }
 

@@ -1,6 +1,7 @@
 import { clamp } from '../../shared/clamp.ts';
 import { type ProviderId, providerConfigs } from '../../shared/imageModelChoices.ts';
 import type { ImageExportFormat } from '../../shared/records/generation.ts';
+import { getPageStorage } from '../utils/getPageStorage.ts';
 import { exportFormats } from '../works/exportFormats.ts';
 import type { GalleryViewMode, WorkspaceLayout } from './AppState.ts';
 
@@ -76,18 +77,21 @@ export function clampInfinitePanelWidths(widths: InfinitePanelWidths): InfiniteP
 }
 
 /** What finds no room in a full storage still holds for the open page. */
-export function keep(key: string, text: string): void {
+export function keep(key: string, text: string, storage: Pick<Storage, 'setItem'> | null = getPageStorage()): void {
   try {
-    localStorage.setItem(key, text);
+    storage?.setItem(key, text);
   } catch {
     // The next start begins as before.
   }
 }
 
 /** The record stored under a key, or null when there is none. */
-export function readRecord(key: string): Record<string, unknown> | null {
+export function readRecord(
+  key: string,
+  storage: Pick<Storage, 'getItem'> | null = getPageStorage(),
+): Record<string, unknown> | null {
   try {
-    const value: unknown = JSON.parse(localStorage.getItem(key) ?? 'null');
+    const value: unknown = JSON.parse(storage?.getItem(key) ?? 'null');
     return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : null;
   } catch {
     return null;

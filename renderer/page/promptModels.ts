@@ -1,5 +1,5 @@
 import type { PromptServiceConfig, PromptServiceModel } from '../../shared/records/prompt.ts';
-import { keep } from './pageStorage.ts';
+import { keep, readRecord } from './pageStorage.ts';
 
 type PromptProvider = 'aliyun' | 'volcano';
 
@@ -72,13 +72,8 @@ export function resolvePromptModel(
 }
 
 export function readPromptModelSelection(): PromptModelSelection | null {
-  try {
-    const stored = JSON.parse(localStorage.getItem(storageKey) ?? 'null') as Partial<PromptModelSelection> | null;
-    if (!isPromptProvider(stored?.providerId) || !isValidModelId(stored.modelId)) return null;
-    return { providerId: stored.providerId, modelId: String(stored.modelId) };
-  } catch {
-    return null;
-  }
+  const { providerId, modelId } = readRecord(storageKey) ?? {};
+  return isPromptProvider(providerId) && isValidModelId(modelId) ? { providerId, modelId: String(modelId) } : null;
 }
 
 export function storePromptModelSelection(model: PromptModelSelection): void {

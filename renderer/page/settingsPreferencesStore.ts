@@ -3,6 +3,7 @@ import { getOwnValue } from '../../shared/getOwnValue.ts';
 import { isPlainObject } from '../../shared/isPlainObject.ts';
 import { getPageStorage } from '../utils/getPageStorage.ts';
 import { imageQualityIds } from '../works/displayNames.ts';
+import { keep } from './pageStorage.ts';
 import type { SettingsPreferences } from './SettingsPreferences.ts';
 
 const settingsPreferencesKey = 'lensmora.settingsPreferences';
@@ -134,10 +135,6 @@ export function saveSettingsPreferences(
   storage: Pick<Storage, 'setItem'> | null = getPageStorage(),
 ): SettingsPreferences {
   const normalized = normalizeSettingsPreferences(preferences);
-  try {
-    storage?.setItem(settingsPreferencesKey, JSON.stringify(normalized));
-  } catch {
-    // A full storage loses the change at the next start, no more.
-  }
+  keep(settingsPreferencesKey, JSON.stringify(normalized), storage);
   return normalized;
 }

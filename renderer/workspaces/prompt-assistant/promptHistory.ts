@@ -1,3 +1,4 @@
+import { readRecord } from '../../page/pageStorage.ts';
 import { createId } from '../../utils/createId.ts';
 import type { PromptAssistantMode } from './promptTargets.ts';
 
@@ -36,12 +37,8 @@ function isHistoryRecord(value: unknown): value is PromptHistoryRecord {
 }
 
 function readStoredRecords(): PromptHistoryRecord[] {
-  try {
-    const stored: unknown = JSON.parse(localStorage.getItem(storageKey) ?? '[]');
-    return Array.isArray(stored) ? stored.filter(isHistoryRecord) : [];
-  } catch {
-    return [];
-  }
+  const stored: unknown = readRecord(storageKey);
+  return Array.isArray(stored) ? stored.filter(isHistoryRecord) : [];
 }
 
 /** Replaces the records of one user, and answers them. */
