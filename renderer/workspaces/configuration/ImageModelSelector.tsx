@@ -1,5 +1,6 @@
 import { Check, TriangleAlert } from 'lucide-react';
 import type { ImageModelOption } from '../../../shared/buildImageModelOptions.ts';
+import choice from '../../ui/ChoiceCard.module.css';
 import { classNames } from '../../ui/classNames.ts';
 import { moveFocus } from '../../ui/moveFocus.ts';
 import { Tag } from '../../ui/Tag.tsx';
@@ -55,7 +56,7 @@ function ModelCard({ model, isSelected, onSelect }: ModelCardProps) {
       aria-selected={isSelected}
       disabled={!enabled}
       aria-disabled={!enabled}
-      className={classNames('quiet', styles.card, isSelected && styles.selected)}
+      className={classNames('quiet', choice.card, isSelected && choice.chosen, styles.card)}
       onClick={() => onSelect(model)}
     >
       <span className={styles.head}>

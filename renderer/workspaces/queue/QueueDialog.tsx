@@ -4,6 +4,7 @@ import { formatCredits } from '../../../shared/creditPricing.ts';
 import type { Obstacle } from '../../../shared/obstacles.ts';
 import type { GenerationJob } from '../../../shared/records/generation.ts';
 import { Button } from '../../ui/Button.tsx';
+import choice from '../../ui/ChoiceCard.module.css';
 import { classNames } from '../../ui/classNames.ts';
 import { Dialog } from '../../ui/Dialog.tsx';
 import { EmptyState } from '../../ui/EmptyState.tsx';
@@ -138,7 +139,7 @@ export function QueueDialog<Item extends AnyQueueItem>({
               type="button"
               title={tooltip}
               disabled={isUnavailable}
-              className={styles.card}
+              className={classNames(choice.card, styles.card)}
               onClick={onClick}
             >
               <Icon size={20} aria-hidden />
