@@ -50,10 +50,10 @@ export function RecycleBinList(props: RecycleBinListProps) {
   const { trashedJobs } = props;
   const { images, wholeJobs, arrange } = useMemo(() => listEntries(trashedJobs), [trashedJobs]);
   if (images.length + wholeJobs.length === 0) {
-    return <EmptyState className={styles.list} title={uiTexts.recycleBin} />;
+    return <EmptyState className={classNames('surface', styles.list)} title={uiTexts.recycleBin} />;
   }
   return (
-    <CardList aria-label={uiTexts.recycleBin} className={styles.list} arrange={arrange}>
+    <CardList aria-label={uiTexts.recycleBin} className={classNames('surface', styles.list)} arrange={arrange}>
       {(index, place) => {
         const image = images[index];
         const job = image?.job ?? wholeJobs[index - images.length]!;

@@ -1,6 +1,7 @@
 import type { CSSProperties } from 'react';
 import type { CanvasQueueItem, CanvasWorkflowRun } from '../../../shared/records/workflow.ts';
 import { Button } from '../../ui/Button.tsx';
+import { classNames } from '../../ui/classNames.ts';
 import { EmptyState } from '../../ui/EmptyState.tsx';
 import { buildProductionBoardRows, type ProductionBoardFacts } from './buildProductionBoardRows.ts';
 import styles from './InfiniteProductionBoard.module.css';
@@ -37,7 +38,7 @@ export function InfiniteProductionBoard({
   if (queueItems.length === 0) {
     return (
       <EmptyState
-        className={styles.empty}
+        className={classNames('surface', styles.empty)}
         title="生产看板等待商品图片"
         hint="从图片队列节点添加图片后，这里会按“商品 × 节点”显示执行状态。"
       />
@@ -46,14 +47,14 @@ export function InfiniteProductionBoard({
   if (nodes.length === 0) {
     return (
       <EmptyState
-        className={styles.empty}
+        className={classNames('surface', styles.empty)}
         title="生产看板等待可执行节点"
         hint="添加文本、生图或视频节点后，这里会形成执行矩阵。"
       />
     );
   }
   return (
-    <section aria-label="无限画布生产看板" className={styles.board}>
+    <section aria-label="无限画布生产看板" className={classNames('surface', styles.board)}>
       <header className={styles.introduction}>
         <h2>生产看板</h2>
         <p>

@@ -1,3 +1,5 @@
+import { decodeImageFile } from '../../utils/decodeImage.ts';
+
 const unreadablePicture = '无法读取图片文件，请确认文件仍然存在。';
 
 /** Reads a picture of the app's own folder and decodes it beside the page's work. */
@@ -5,18 +7,7 @@ export async function loadCanvasImageElement(
   filePath: string,
   failureMessage = unreadablePicture,
 ): Promise<HTMLImageElement> {
-  const address = URL.createObjectURL(await readPicture(filePath));
-  const image = new Image();
-  image.decoding = 'async';
-  image.src = address;
-  try {
-    await image.decode();
-    return image;
-  } catch {
-    throw new Error(failureMessage);
-  } finally {
-    URL.revokeObjectURL(address);
-  }
+  return decodeImageFile(await readPicture(filePath), failureMessage);
 }
 
 /** For reading the pixels: an element would be decoded once more for that, and hold up the page. */

@@ -1,4 +1,5 @@
 import { MEBIBYTE } from '../../../shared/imageFileValidation.ts';
+import { decodeImageFile } from '../../utils/decodeImage.ts';
 import { type PersonalizationImageKind, validatePersonalizationImage } from './personalizationImage.ts';
 import { type ImageSize, readImageHeaderSize } from './readImageHeaderSize.ts';
 
@@ -9,16 +10,19 @@ const maxPixels = 32_000_000;
 const avatarEdge = 256;
 const backgroundEdge = 1600;
 const qualities = [0.86, 0.72, 0.55];
+const unreadable = '图片读取失败，请选择另一张图片。';
 
 /** Makes a small JPEG of a picked picture: the middle square for an avatar, the whole picture for a background. */
 export async function preparePersonalizationImage(file: File, kind: PersonalizationImageKind): Promise<string> {
   if (!acceptedTypes.includes(file.type)) throw new Error('请选择 JPG、PNG 或 WebP 图片。');
   if (file.size < 1 || file.size > maxFileSize) throw new Error('图片大小需在 8 MB 以内。');
   // The header tells of too many pixels before they take up memory.
-  const bytes = await file.arrayBuffer().catch(failToRead);
+  const bytes = await file.arrayBuffer().catch(() => {
+    throw new Error(unreadable);
+  });
   assertImageDimensions(readImageHeaderSize(new Uint8Array(bytes), file.type));
 
-  const image = await decode(file);
+  const image = await decodeImageFile(file, unreadable);
   assertImageDimensions({ width: image.naturalWidth, height: image.naturalHeight });
   const canvas = kind === 'avatar' ? drawAvatar(image) : drawBackground(image);
   for (const quality of qualities) {
@@ -35,20 +39,6 @@ export function assertImageDimensions(size: ImageSize | null | undefined): void 
   if (Math.max(size.width, size.height) > maxSide || size.width * size.height > maxPixels) {
     throw new Error('图片分辨率过大，请先缩小到 3200 万像素以内。');
   }
-}
-
-function failToRead(): never {
-  throw new Error('图片读取失败，请选择另一张图片。');
-}
-
-async function decode(file: File): Promise<HTMLImageElement> {
-  const image = new Image();
-  image.src = URL.createObjectURL(file);
-  await image
-    .decode()
-    .catch(failToRead)
-    .finally(() => URL.revokeObjectURL(image.src));
-  return image;
 }
 
 function drawAvatar(image: HTMLImageElement): HTMLCanvasElement {

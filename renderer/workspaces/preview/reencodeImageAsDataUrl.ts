@@ -1,12 +1,8 @@
 import type { ImageExportFormat } from '../../../shared/records/generation.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
-import { loadSourceImageElement } from '../ratio-adaptation/ratioExtension.ts';
+import { decodeImage } from '../../utils/decodeImage.ts';
 
-export async function loadImageElement(url: string): Promise<HTMLImageElement> {
-  return loadSourceImageElement(url).catch(() => {
-    throw new Error(uiTexts.importFailed);
-  });
-}
+export const loadImageElement = (url: string): Promise<HTMLImageElement> => decodeImage(url, uiTexts.importFailed);
 
 /** For pictures without a file of their own. */
 export async function reencodeImageAsDataUrl(src: string, format: ImageExportFormat): Promise<string> {

@@ -1,3 +1,4 @@
+import { decodeImage } from '../../utils/decodeImage.ts';
 import { readAsDataUrl } from '../../utils/readAsDataUrl.ts';
 import { parseAspectRatio } from '../../../shared/aspectRatio.ts';
 import { clamp } from '../../../shared/clamp.ts';
@@ -49,17 +50,8 @@ export function computeRatioExtensionSize(
   return { width, height, foregroundScale: Math.min(1, width / source.width, height / source.height) };
 }
 
-export async function loadSourceImageElement(address: string): Promise<HTMLImageElement> {
-  const image = new Image();
-  image.decoding = 'async';
-  image.src = address;
-  try {
-    await image.decode();
-  } catch {
-    throw new Error('无法读取原始图片，请重新导入后再试。');
-  }
-  return image;
-}
+export const loadSourceImageElement = (address: string): Promise<HTMLImageElement> =>
+  decodeImage(address, '无法读取原始图片，请重新导入后再试。');
 
 /** Puts the whole picture on a canvas of the wanted ratio, over a blurred copy of itself. Answers a JPEG data URL. */
 export async function extendImageToAspectRatio(request: RatioExtensionRequest): Promise<string> {
