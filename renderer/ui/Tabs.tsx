@@ -7,12 +7,13 @@ import styles from './Tabs.module.css';
 interface TabsProps<Id extends string> {
   /** Accessible name of the row. */
   label: string;
-  tabs: readonly { id: Id; label: string; icon?: LucideIcon }[];
+  tabs: readonly { id: Id; label: string; icon?: LucideIcon; description?: string }[];
   value: Id;
   onChange: (id: Id) => void;
   look?: 'line' | 'segments';
   /** They lead to the parts of a page, rather than to views of one thing. */
   isNavigation?: boolean;
+  disabled?: boolean;
   className?: string;
 }
 
@@ -23,6 +24,7 @@ export function Tabs<Id extends string>({
   onChange,
   look = 'line',
   isNavigation = false,
+  disabled,
   className,
 }: TabsProps<Id>) {
   const [rowStyle, tabStyle] =
@@ -40,17 +42,19 @@ export function Tabs<Id extends string>({
       className={classNames(rowStyle, className)}
       onKeyDown={(event) => moveFocus(event, 'button', 'horizontal')}
     >
-      {tabs.map(({ id, label: name, icon: Icon }) => (
+      {tabs.map(({ id, label: name, icon: Icon, description }) => (
         <button
           key={id}
           type="button"
           title={Icon && name}
           {...markCurrent(id === value)}
+          disabled={disabled}
           className={tabStyle}
           onClick={() => onChange(id)}
         >
           {Icon && <Icon size={16} aria-hidden />}
-          {name}
+          {description ? <strong>{name}</strong> : name}
+          {description && <small className="faint">{description}</small>}
         </button>
       ))}
     </Row>

@@ -42,12 +42,7 @@ export function ComparisonLibraryPicker({
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
   const shown = useMemo(() => images.filter((image) => image.source === source), [images, source]);
   const arrange = useMemo(() => (width: number) => arrangeTiles(shown.length, width), [shown]);
-  const toggle = (libraryId: string): void =>
-    setSelected((known) => {
-      const next = new Set(known);
-      if (!next.delete(libraryId)) next.add(libraryId);
-      return next;
-    });
+  const toggle = (libraryId: string): void => setSelected((known) => known.symmetricDifference(new Set([libraryId])));
   return (
     <Dialog
       width="queue"

@@ -6,6 +6,7 @@ import { missingCreditTexts } from '../../../shared/missingCreditTexts.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Dialog } from '../../ui/Dialog.tsx';
 import { Select } from '../../ui/Select.tsx';
+import { Tabs } from '../../ui/Tabs.tsx';
 import type { PromptModel } from '../../page/promptModels.ts';
 import { canPay } from '../../page/walletPoints.ts';
 import { describePromptFailure } from './describePromptFailure.ts';
@@ -14,7 +15,6 @@ import styles from './PromptGeneratorDialog.module.css';
 import { PromptHistoryList } from './PromptHistoryList.tsx';
 import { PromptImageReferencePanel } from './PromptImageReferencePanel.tsx';
 import { PromptImageViewer } from './PromptImageViewer.tsx';
-import { PromptModeTabs } from './PromptModeTabs.tsx';
 import { PromptRequestForm } from './PromptRequestForm.tsx';
 import { PromptResultCard, type ShownPromptResult } from './PromptResultCard.tsx';
 import { formatPromptPoints, promptModelKey } from './promptDisplay.ts';
@@ -29,7 +29,7 @@ import {
   startPromptDraft,
 } from './promptDraft.ts';
 import { addPromptHistoryRecord, loadPromptHistory, removePromptHistoryRecord } from './promptHistory.ts';
-import type { PromptAssistantMode } from './promptTargets.ts';
+import { type PromptAssistantMode, promptAssistantModes } from './promptTargets.ts';
 
 interface PromptGeneratorDialogProps {
   mediaType: PromptAssistantMode;
@@ -252,7 +252,15 @@ export function PromptGeneratorDialog({
         ) : (
           <div className={styles.columns}>
             <div className={styles.request}>
-              <PromptModeTabs mode={mode} disabled={isBusy} onChange={changeMode} />
+              <Tabs
+                look="segments"
+                label="生成模式"
+                tabs={promptAssistantModes}
+                value={mode}
+                disabled={isBusy}
+                className={styles.modes}
+                onChange={changeMode}
+              />
               <PromptRequestForm
                 key={isQuestion ? 'question' : 'prompt'}
                 draft={draft}
