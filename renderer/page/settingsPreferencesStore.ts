@@ -6,7 +6,7 @@ import { imageQualityIds } from '../works/displayNames.ts';
 import { keep } from './pageStorage.ts';
 import type { SettingsPreferences } from './SettingsPreferences.ts';
 
-const settingsPreferencesKey = 'lensmora.settingsPreferences';
+export const settingsPreferencesKey = 'lensmora.settingsPreferences';
 
 export function createDefaultSettingsPreferences(): SettingsPreferences {
   return {

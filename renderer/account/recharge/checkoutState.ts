@@ -51,9 +51,10 @@ export function reuseOrderIdempotencyKey(
   record: OrderIdempotencyRecord | null,
   channel: PaymentChannel,
   planId: string,
+  createKey = (): string => crypto.randomUUID(),
 ): OrderIdempotencyRecord {
   const fingerprint = `${channel}:${planId}`;
-  return record?.fingerprint === fingerprint ? record : { fingerprint, idempotencyKey: crypto.randomUUID() };
+  return record?.fingerprint === fingerprint ? record : { fingerprint, idempotencyKey: createKey() };
 }
 
 const wechatPrefix = 'weixin://wxpay/bizpayurl?';
