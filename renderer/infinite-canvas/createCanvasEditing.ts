@@ -35,8 +35,13 @@ export function createCanvasEditing(context: CanvasContext, guards: RunGuards) {
   /** Results that the change outdates are marked. */
   function patchCanvasNode(nodeId: string, patch: Partial<WorkflowNode>, options?: CommitOptions): void {
     const { workflowNodes, workflowEdges } = store.get().project;
-    const nodes = workflowNodes.map((node) => (node.id === nodeId ? { ...node, ...patch } : node));
-    commitGraphChange(markStaleNodes(nodes, workflowEdges, nodeId, nodeChangeScope(patch)), workflowEdges, options);
+    const nodes = markStaleNodes({
+      nodes: workflowNodes.map((node) => (node.id === nodeId ? { ...node, ...patch } : node)),
+      edges: workflowEdges,
+      changedNodeId: nodeId,
+      scope: nodeChangeScope(patch),
+    });
+    commitGraphChange(nodes, workflowEdges, options);
   }
 
   function setCanvasGroups(groups: CanvasNodeGroup[]): void {

@@ -9,17 +9,19 @@ type KindTest = (kind: WorkflowNodeKind) => boolean;
 
 const mostNodesPerWave = 5;
 
+interface ReachedNodes {
+  nodes: readonly WorkflowNode[];
+  edges: readonly WorkflowEdge[];
+  startNodeId: string;
+  scope: CanvasRunScope;
+  executable: KindTest;
+}
+
 /** In the order in which they can run; a broken graph keeps its own. */
-export function listReachableCanvasNodes(
-  nodes: readonly WorkflowNode[],
-  edges: readonly WorkflowEdge[],
-  startNodeId: string,
-  scope: CanvasRunScope,
-  isExecutable: KindTest,
-): string[] {
+export function listReachableCanvasNodes({ nodes, edges, startNodeId, scope, executable }: ReachedNodes): string[] {
   const reached = reachNodes([startNodeId], edges, scope);
   return sortForRun(nodes, edges)
-    .filter(({ id, kind }) => reached.has(id) && isExecutable(kind))
+    .filter(({ id, kind }) => reached.has(id) && executable(kind))
     .map(({ id }) => id);
 }
 

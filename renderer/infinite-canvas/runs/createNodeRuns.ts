@@ -45,7 +45,8 @@ export function createNodeRuns(
   /** Without an undo entry: what was paid for is not taken back. */
   function writeNode(nodeId: string, patch: Partial<WorkflowNode>, scope: StaleScope = 'none'): void {
     const project = applyLocalNodeRun(store.get().project, nodeId, patch, new Date().toISOString());
-    const workflowNodes = markStaleNodes(project.workflowNodes, project.workflowEdges, nodeId, scope);
+    const { workflowNodes: nodes, workflowEdges: edges } = project;
+    const workflowNodes = markStaleNodes({ nodes, edges, changedNodeId: nodeId, scope });
     store.set({ project: { ...project, workflowNodes }, dirty: true });
   }
 

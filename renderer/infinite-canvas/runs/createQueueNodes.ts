@@ -21,8 +21,13 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
 
   function changeQueueNode(nodeId: string, change: (node: WorkflowNode) => WorkflowNode): void {
     const { workflowNodes, workflowEdges } = store.get().project;
-    const nodes = workflowNodes.map((node) => (node.id === nodeId ? change(node) : node));
-    editing.changeProject({ workflowNodes: markStaleNodes(nodes, workflowEdges, nodeId, 'self-and-downstream') });
+    const nodes = markStaleNodes({
+      nodes: workflowNodes.map((node) => (node.id === nodeId ? change(node) : node)),
+      edges: workflowEdges,
+      changedNodeId: nodeId,
+      scope: 'self-and-downstream',
+    });
+    editing.changeProject({ workflowNodes: nodes });
   }
 
   const addImages = (node: WorkflowNode, paths: readonly string[]): WorkflowNode =>

@@ -70,7 +70,7 @@ function listRangeNodeIds(state: CanvasState, range: RunRange): string[] {
   const edges = project.workflowEdges;
   if (range === 'changed') return runnableNodeIds(nodes, edges, isModelNodeKind);
   if (!startNodeId) return [];
-  return listReachableCanvasNodes(nodes, edges, startNodeId, range, isModelNodeKind);
+  return listReachableCanvasNodes({ nodes, edges, startNodeId, scope: range, executable: isModelNodeKind });
 }
 
 /** What a range is expected to cost now; null where some price is not known. */

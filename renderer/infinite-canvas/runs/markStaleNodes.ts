@@ -20,13 +20,15 @@ export function nodeChangeScope(patch: Partial<WorkflowNode>): StaleScope {
   return staleConfigFields.some((field) => field in patch) ? 'self-and-downstream' : 'none';
 }
 
+interface NodeChange {
+  nodes: readonly WorkflowNode[];
+  edges: readonly WorkflowEdge[];
+  changedNodeId: string;
+  scope: StaleScope;
+}
+
 /** The nodes with the results marked that a change has outdated. Only a new run takes the mark away. */
-export function markStaleNodes(
-  nodes: readonly WorkflowNode[],
-  edges: readonly WorkflowEdge[],
-  changedNodeId: string,
-  scope: StaleScope,
-): WorkflowNode[] {
+export function markStaleNodes({ nodes, edges, changedNodeId, scope }: NodeChange): WorkflowNode[] {
   if (scope === 'none') return [...nodes];
   const outdated = reachNodes([changedNodeId], edges, 'from');
   if (scope === 'downstream') outdated.delete(changedNodeId);

@@ -73,7 +73,7 @@ export function createConnections(
   /** What flows into a node has changed with its edges. */
   function commitEdges(edges: WorkflowEdge[], changedNodeId: string): void {
     const nodes = store.get().project.workflowNodes;
-    editing.commitGraphChange(markStaleNodes(nodes, edges, changedNodeId, 'self-and-downstream'), edges);
+    editing.commitGraphChange(markStaleNodes({ nodes, edges, changedNodeId, scope: 'self-and-downstream' }), edges);
   }
 
   function deleteCanvasEdge(edgeId: string): void {

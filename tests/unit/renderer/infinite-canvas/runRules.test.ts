@@ -54,9 +54,10 @@ test('a cycle can’t be planned, and what only passes pictures on still keeps t
 });
 
 test('changes outdate what builds on them', () => {
-  expect(listReachableCanvasNodes(shots, chain, 'b', 'to', () => true)).toEqual(['a', 'b']);
+  const reach = { nodes: shots, edges: chain, startNodeId: 'b', executable: () => true };
+  expect(listReachableCanvasNodes({ ...reach, scope: 'to' })).toEqual(['a', 'b']);
   const outdate = (patch: object): string =>
-    markStaleNodes(shots, chain, 'b', nodeChangeScope(patch))
+    markStaleNodes({ nodes: shots, edges: chain, changedNodeId: 'b', scope: nodeChangeScope(patch) })
       .filter(({ stale }) => stale)
       .map(({ id }) => id)
       .join('');
