@@ -8,6 +8,7 @@ import { useRowWheel } from './useRowWheel.ts';
 interface ResultGridProps {
   /** Changes exactly when other results are shown; only then they arrive anew. */
   signature: string;
+  className?: string;
   children: ReactNode;
 }
 
@@ -16,7 +17,7 @@ const gap = 35;
 /** Those further down are out of sight, and must not stay invisible until their turn. */
 const arrivingCards = 30;
 
-export function ResultGrid({ signature, children }: ResultGridProps) {
+export function ResultGrid({ signature, className = styles.grid, children }: ResultGridProps) {
   const gridRef = useRef<HTMLDivElement>(null);
   useRowWheel(gridRef);
   useCardFocus(gridRef);
@@ -38,7 +39,7 @@ export function ResultGrid({ signature, children }: ResultGridProps) {
     // oxlint-disable-next-line react/exhaustive-effect-dependencies -- the signature says when other cards are there
   }, [signature]);
   return (
-    <div ref={gridRef} className={styles.grid}>
+    <div ref={gridRef} className={className}>
       <GridView value={view}>{children}</GridView>
     </div>
   );
