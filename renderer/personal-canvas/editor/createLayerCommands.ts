@@ -1,6 +1,6 @@
 import { createPersonalCanvasId } from '../engine/document/createPersonalCanvasId.ts';
 import { isOriginalLayer, updateImageLayer } from '../engine/document/layerEdits.ts';
-import { coversPoint, findOutline, offsetPerspective } from '../engine/geometry/perspective.ts';
+import { findOutline, offsetPerspective } from '../engine/geometry/perspective.ts';
 import type {
   CanvasPoint,
   ImageLayer,
@@ -9,9 +9,9 @@ import type {
 } from '../engine/document/PersonalCanvasDocument.ts';
 import { createRepairLayer } from '../engine/document/personalCanvasLayers.ts';
 import { findWayInside } from '../engine/geometry/rects.ts';
-import { readAlpha } from '../engine/pixels/rasterRegions.ts';
 import { activeLayerOf } from './activeLayerOf.ts';
 import type { createArtboard } from './createArtboard.ts';
+import { createLayerPicking } from './createLayerPicking.ts';
 import type { EditorContext } from './EditorContext.ts';
 import { findTopLayers } from './findTopLayers.ts';
 import { listOwnStrokes } from './listStrokeLayers.ts';
@@ -19,10 +19,10 @@ import { listOwnStrokes } from './listStrokeLayers.ts';
 /** How far a copy lies from its original, in document pixels. */
 const copyOffset = 24;
 
-export function createLayerCommands(
-  { store, dispatch, showEditorToast }: EditorContext,
-  artboard: ReturnType<typeof createArtboard>,
-) {
+export function createLayerCommands(context: EditorContext, artboard: ReturnType<typeof createArtboard>) {
+  const { store, dispatch, showEditorToast } = context;
+  const picking = createLayerPicking(context);
+
   const findLayer = (layerId: string | null): PersonalCanvasLayer | undefined =>
     store.get().document.layers.find(({ id }) => id === layerId);
 
@@ -156,36 +156,11 @@ export function createLayerCommands(
     return [findActiveLayer(), near.at(-1)].find(isUsable) ?? createStrokeTargetLayer(undefined, place);
   }
 
-  /** Whether a press at a document point means this text or picture: not where the picture is clear, or a faint shadow. */
-  function isPressed(layer: PersonalCanvasLayer, point: CanvasPoint): boolean {
-    if (layer.kind === 'raster' || layer.kind === 'adjustment') return false;
-    const { document, rasterEngine } = store.get();
-    const tolerance = findTolerance();
-    const drawn = layer.kind === 'image' ? rasterEngine?.renderLayer(document, layer) : null;
-    if (!drawn) return coversPoint(layer, point, tolerance);
-    const strongest = readAlpha(drawn, document.width, point, document.width + document.height);
-    return readAlpha(drawn, document.width, point, tolerance) > strongest / 4;
-  }
-
-  /** What lies under a document point, else the topmost layer that changes the picture as a whole. */
-  function hitTestLayer(point: CanvasPoint): PersonalCanvasLayer | null {
-    const shown = store.get().document.layers.filter(({ visible }) => visible);
-    const isBehind = (layer: PersonalCanvasLayer): boolean =>
-      layer.kind === 'adjustment' || (layer.kind === 'raster' && !isOriginalLayer(layer));
-    return shown.findLast((layer) => isPressed(layer, point)) ?? shown.findLast(isBehind) ?? null;
-  }
-
-  /** Twelve pixels of the screen in document pixels: how near a press must come to a handle or an edge. */
-  function findTolerance(): number {
-    const { document, zoom } = store.get();
-    return (12 * document.width) / Math.max(0.01, document.proxyWidth * zoom);
-  }
-
   function openLayerContextMenu(event: MouseEvent): void {
     event.preventDefault();
     event.stopPropagation();
     const isByKey = event.button < 0; // which says nothing of a place
-    const hit = isByKey ? null : hitTestLayer(artboard.proxyToDocumentPoint(artboard.toProxyPoint(event)));
+    const hit = isByKey ? null : picking.hitTestLayer(artboard.proxyToDocumentPoint(artboard.toProxyPoint(event)));
     if (hit) dispatch({ type: 'layer/select', layerId: hit.id });
     const layer = hit ?? findActiveLayer();
     store.set({ layerContextMenu: { x: event.clientX, y: event.clientY, layerId: layer?.id ?? null } });
@@ -203,9 +178,7 @@ export function createLayerCommands(
     findLayerBelow,
     findPaintIndex,
     currentEditableRaster,
-    isPressed,
-    hitTestLayer,
-    findTolerance,
+    ...picking,
     openLayerContextMenu,
   };
 }
