@@ -19,6 +19,7 @@ import { combineStops } from '../utils/combineStops.ts';
 import { createNavigation } from './createNavigation.ts';
 import { createSessionActions } from './createSessionActions.ts';
 import { createTaskEvents } from './createTaskEvents.ts';
+import { createUpdateNotices } from './createUpdateNotices.ts';
 import { createWorkflowNotices } from './createWorkflowNotices.ts';
 
 export type Page = ReturnType<typeof createPage>;
@@ -40,6 +41,7 @@ export function createPage(bridge: LensmoraApi) {
   const videoGeneration = createVideoGeneration(core, exports);
   const payments = createPaymentWatch(core);
   const taskEvents = createTaskEvents(core, imageGeneration, videoGeneration);
+  const updateNotices = createUpdateNotices(core);
   const workflowNotices = createWorkflowNotices(core);
 
   /** Settings that the chosen models do not offer are put right as soon as that is known, and the user is told. */
@@ -82,6 +84,7 @@ export function createPage(bridge: LensmoraApi) {
       videoGeneration,
       payments,
       taskEvents,
+      updateNotices,
       workflowNotices,
     ];
     const stop = combineStops(...parts.map((part) => part.start()), keepWorkspaceFit(), saveWhenUserLeaves());

@@ -14,7 +14,6 @@ import {
   collectTerminalFingerprints,
   isNewerTaskRecord,
   isUntrackedTerminalProgress,
-  startupUpdateCheckOnce,
   terminalTaskFingerprint,
   videoOutcomeNotice,
 } from '../page/taskNotices.ts';
@@ -165,11 +164,6 @@ export function createTaskEvents(
     }
   }
 
-  function checkForUpdateOnce(): void {
-    if (!store.get().preferences.updates.autoCheckOnStartup || !startupUpdateCheckOnce()) return;
-    bridge.checkForAppUpdate().catch(() => undefined);
-  }
-
   function start(): () => void {
     return combineStops(
       bridge.onGenerationProgress((progress) => {
@@ -189,14 +183,6 @@ export function createTaskEvents(
       bridge.onCanvasAiEditTaskUpdated(({ status }) => {
         if (status === 'completed' || status === 'failed') refreshInBackground();
       }),
-      bridge.onAppUpdateStatusChanged(({ phase, availableVersion, currentVersion }) => {
-        if (phase !== 'downloaded' || !store.get().preferences.updates.notifyWhenDownloaded) return;
-        showToast('新版本已下载，可在“更新与帮助”中重启并安装。', 'success');
-        const id = `update:${availableVersion ?? currentVersion}:downloaded`;
-        const body = '新版本已准备好，你可以在“更新与帮助”中选择重启并安装。';
-        bridge.showSystemNotification({ id, title: '更新已下载', body }).catch(() => undefined);
-      }),
-      store.watch(({ preferences }) => [preferences.updates.autoCheckOnStartup], checkForUpdateOnce, true),
       store.watch(
         ({ session }) => [session?.userId],
         () => {
