@@ -3,7 +3,7 @@ import { normalizeAccountName } from '../../shared/normalizeAccountName.ts';
 import { getErrorMessage } from '../../shared/node/getErrorMessage.ts';
 import type { SessionSummary } from '../../shared/records/account.ts';
 import type { Clock } from '../Clock.ts';
-import type { Credits } from '../credits/Credits.ts';
+import { type Credits, welcomePoints } from '../credits/Credits.ts';
 import { HttpError, malformed } from '../http/HttpError.ts';
 import type { Database } from '../storage/Database.ts';
 import { limitTries, tooManyTries } from './limitTries.ts';
@@ -19,7 +19,6 @@ interface AccountRow {
   password: string;
 }
 
-const welcomePoints = 2000;
 const shortestPassword = 6;
 const accountsPerHour = 100;
 

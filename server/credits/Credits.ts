@@ -3,6 +3,9 @@ import type { Clock } from '../Clock.ts';
 import type { Database } from '../storage/Database.ts';
 import { beijingDay, dayLength } from './beijingDay.ts';
 
+/** For each new account. */
+export const welcomePoints = 2000;
+
 /** What a ledger entry was paid for. */
 export interface Purpose {
   media?: 'image' | 'video';
