@@ -1,9 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { DevToolsSession } from './DevToolsSession.ts';
 import type { BrowserBounds } from './devToolsProtocol.ts';
-
-/** What a window has when it is not maximised. */
-export const usualBounds = { left: 100, top: 60, width: 1320, height: 860 };
+import { usualBounds } from './windowPlacement.ts';
 
 type WindowState = BrowserBounds['windowState'];
 

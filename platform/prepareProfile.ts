@@ -12,7 +12,7 @@ import {
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { hasErrorCode } from '../shared/node/hasErrorCode.ts';
-import { usualBounds } from './WindowFrame.ts';
+import { firstPlacement } from './windowPlacement.ts';
 
 interface Preferences {
   browser?: { app_window_placement?: Record<string, object> };
@@ -25,18 +25,6 @@ const firstPreferences: Preferences & Record<string, object | boolean> = {
   profile: { password_manager_enabled: false },
   autofill: { profile_enabled: false, credit_card_enabled: false },
   signin: { allowed: false, allowed_on_next_startup: false },
-};
-/** Of the first window, which so opens without a jump. */
-const placement = {
-  maximized: true,
-  left: usualBounds.left,
-  top: usualBounds.top,
-  right: usualBounds.left + usualBounds.width,
-  bottom: usualBounds.top + usualBounds.height,
-  work_area_left: 0,
-  work_area_top: 0,
-  work_area_right: 1920,
-  work_area_bottom: 1040,
 };
 
 const refusals = ['EROFS', 'EACCES', 'EPERM'];
@@ -101,7 +89,7 @@ export function prepareProfile(profileFolder: string, origin: string): void {
   const file = join(profileFolder, 'Default', 'Preferences');
   mkdirSync(join(profileFolder, 'Default'), { recursive: true });
   const preferences = readPreferences(file);
-  const browser = { ...preferences.browser, app_window_placement: { [`_crx_${getAppId(origin)}`]: placement } };
+  const browser = { ...preferences.browser, app_window_placement: { [`_crx_${getAppId(origin)}`]: firstPlacement } };
   writeIfPossible(file, JSON.stringify({ ...preferences, browser }));
 }
 
