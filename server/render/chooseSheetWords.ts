@@ -8,7 +8,7 @@ export interface SheetWords extends Pick<Wishes, 'corner' | 'button' | 'isWordle
 }
 
 /** A sheet says what the user tells about the product; other pictures only what they are asked to. */
-export function readSheetWords(wishes: Wishes, isSheet: boolean): SheetWords {
+export function chooseSheetWords(wishes: Wishes, isSheet: boolean): SheetWords {
   const { words } = wishes;
   const facts = isSheet ? wishes.facts : [];
   const title = words.find(isHeadline) ?? words[0] ?? facts.find(isHeadline);

@@ -6,7 +6,7 @@ import { type Detail, findDetails } from './findDetails.ts';
 import { inTurn } from './inTurn.ts';
 import { fromRaster, type Raster, readRaster, toLayer } from './Raster.ts';
 import { type Measure, readMeasures } from '../understanding/readMeasures.ts';
-import type { SheetWords } from './readSheetWords.ts';
+import type { SheetWords } from './chooseSheetWords.ts';
 import { setLines } from './setLines.ts';
 import {
   type Area,

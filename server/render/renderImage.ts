@@ -18,7 +18,7 @@ import { fromRaster, readRaster, toLayer } from './Raster.ts';
 import { Refusal } from './Refusal.ts';
 import { chooseScene } from './scenes.ts';
 import { sheetTemplates, titledTemplate } from './sheetLayouts.ts';
-import { readSheetWords } from './readSheetWords.ts';
+import { chooseSheetWords } from './chooseSheetWords.ts';
 import { refuseImpossible } from './refuseImpossible.ts';
 
 /** One picture as an image model would answer the request. */
@@ -47,7 +47,7 @@ async function photograph(request: ImageRequest): Promise<Sharp> {
   refuseImpossible(wishes, presetId);
   const [photo, mood] = source ? [source, ...references] : references;
   const template = sheetTemplates[presetId ?? ''] ?? (wishes.isTitled ? titledTemplate : undefined);
-  const words = readSheetWords(wishes, template !== titledTemplate);
+  const words = chooseSheetWords(wishes, template !== titledTemplate);
 
   const { light, place, ground, tint, paint, keepsBackground } = wishes;
   if (photo && keepsBackground && !transparent) {
