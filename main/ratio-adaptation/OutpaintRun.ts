@@ -65,13 +65,8 @@ export class OutpaintRun {
   }
 
   async runTask(): Promise<void> {
-    const task = this.#task;
-    const isOnlyToStop = isStopped(task) && task.remoteJobId !== undefined;
-    if (!isOnlyToStop) {
-      task.sourceImagePath = await this.#dependencies.resolveSource(task.sourceImagePath);
-      await readValidatedImageFile(task.sourceImagePath, '待扩展图片');
-    }
-    const remote = task.remoteJobId ? await this.#read(task.remoteJobId) : await this.#order();
+    const { remoteJobId } = this.#task;
+    const remote = remoteJobId ? await this.#read(remoteJobId) : await this.#order();
     await this.#finishFromRemote(await this.#follow(remote));
   }
 
@@ -103,6 +98,8 @@ export class OutpaintRun {
   /** Always under the task's one key, so that it is made and paid once. */
   async #order(): Promise<ManagedImageJob> {
     const task = this.#task;
+    task.sourceImagePath = await this.#dependencies.resolveSource(task.sourceImagePath);
+    await readValidatedImageFile(task.sourceImagePath, '待扩展图片');
     const remote = await this.#requests.order(
       (context) =>
         this.#dependencies.backend.createManagedImageJob({

@@ -79,12 +79,21 @@ test('a paid picture that is too large for a source is encoded anew', async () =
   expect((await stat(derivative!.sourceImagePath)).size).toBeLessThan(MAX_GENERATION_IMAGE_BYTES);
 });
 
-test('a sign-out in the middle costs nothing twice, also over a restart', async () => {
+test('a result that is too large for the app is not asked for again and again', async () => {
+  const artifact = { id: 'huge', outputIndex: 0, mimeType: 'image/png', sizeBytes: 50 * 1024 * 1024 + 1 };
+  const made = { id: 'remote', status: 'completed' as const, artifacts: [artifact] };
+  vi.spyOn(studio.client, 'createManagedImageJob').mockResolvedValueOnce(made);
+  await order();
+  expect(await waitFor('failed')).toMatchObject({ recoverable: false, errorMessage: expect.stringContaining('50MB') });
+});
+
+test('a sign-out in the middle costs nothing twice, also over a restart and without the photo', async () => {
   standIn.control.job({ next: { hold: true } });
   await order();
   await waitFor('running');
   studio.outpaints.suspendUser(studio.userId);
   expect(await waitFor('failed')).toMatchObject({ recoverable: true });
+  await rm(studio.photo);
   standIn.control.release();
   const next = await studio.restart();
   await next.outpaints.resumeForUser(next.userId);
