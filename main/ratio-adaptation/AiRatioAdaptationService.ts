@@ -21,7 +21,7 @@ import { Setbacks } from '../generation/Setbacks.ts';
 import { TaskFile } from '../generation/TaskFile.ts';
 import { removeManagedResultFile } from '../library/removeManagedResultFile.ts';
 import { OutpaintOffers } from './OutpaintOffers.ts';
-import { OutpaintRun, OversizedResultError } from './OutpaintRun.ts';
+import { OutpaintRun } from './OutpaintRun.ts';
 import { createOutpaintTask, endTask, isPersistedTask, isStopped, type OutpaintTask } from './OutpaintTask.ts';
 
 export interface AiRatioAdaptationOptions {
@@ -224,7 +224,6 @@ export class AiRatioAdaptationService {
       delay: this.#delay,
       resolveSource: (path) => this.#resolveSource(path),
       fetchPrice: (model) => this.#offers.fetchPrice(model),
-      store: () => this.#file.write(),
       save: (changed) => this.#save(changed),
       announce: (changed) => this.#announce(changed),
     });
@@ -281,11 +280,11 @@ export class AiRatioAdaptationService {
     const errorMessage = isAbort(failure)
       ? '账号已切换或任务同步已暂停；重新登录后会继续恢复。'
       : describeFailure(failure, 'AI 扩图暂时失败，可稍后重试。');
-    // Without a network a task fails every few seconds: the user reads of it once.
+    // Each resumption may meet the same again: the user reads of it once.
     if (isCutOff && task.status === 'failed' && task.errorMessage === errorMessage) return;
     task.isRefused = !isCutOff;
     task.status = 'failed';
-    task.recoverable = !(failure instanceof OversizedResultError);
+    task.recoverable = true;
     task.errorMessage = errorMessage;
     await this.#save(task);
   }

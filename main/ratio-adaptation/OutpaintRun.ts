@@ -18,7 +18,6 @@ import { MAX_IMAGE_ARTIFACT_BYTES } from '../generation/artifactFiles.ts';
 import { fetchSoundFile } from '../generation/fetchSoundFile.ts';
 import { followCloudJob } from '../generation/followCloudJob.ts';
 import { isCloudAtWork } from '../generation/isCloudAtWork.ts';
-import { JobEndedError } from '../generation/JobEndedError.ts';
 import { JobRequests } from '../generation/JobRequests.ts';
 import type { OutpaintOffers } from './OutpaintOffers.ts';
 import { endTask, isStopped, type OutpaintTask } from './OutpaintTask.ts';
@@ -33,8 +32,6 @@ export interface OutpaintRunDependencies {
   resolveSource: (path: string) => Promise<string>;
   /** What the model costs at this moment. */
   fetchPrice: OutpaintOffers['fetchPrice'];
-  /** Stores the tasks as they are. */
-  store: () => Promise<void>;
   /** Renews the task's time, stores it and tells the page. */
   save: (task: OutpaintTask) => Promise<void>;
   /** Renews the task's time and tells the page. */
@@ -123,7 +120,7 @@ export class OutpaintRun {
   /** Whoever retries it after a rise reads the new price first. */
   async #assertWanted(): Promise<void> {
     const task = this.#task;
-    const { fetchPrice, store } = this.#dependencies;
+    const { fetchPrice, save } = this.#dependencies;
     const agreedPoints = task.estimatedPoints;
     const { estimatedPoints, pricingVersion } = await fetchPrice(task.model).catch((error: unknown) => {
       if (isPassing(findObstacle(error))) throw error;
@@ -133,7 +130,7 @@ export class OutpaintRun {
     assertAgreedPrice(agreedPoints, estimatedPoints);
     this.controller.signal.throwIfAborted();
     task.isOrderOpen = true;
-    await store(); // Also a stop after a crash must find the order.
+    await save(task); // Also a stop after a crash must find the order.
     this.controller.signal.throwIfAborted();
   }
 
@@ -150,15 +147,19 @@ export class OutpaintRun {
   async #finishFromRemote(remote: ManagedImageJob): Promise<void> {
     const task = this.#task;
     task.chargedPoints = remote.chargedPoints ?? 0;
+    const { backend, userDataPath, imageCodec, now, save } = this.#dependencies;
     const artifact = remote.artifacts?.[0];
     if (!artifact) {
       const isCanceled = remote.status === 'canceled';
       endTask(task, isCanceled ? 'canceled' : 'failed');
       task.errorMessage = remote.errorMessage || (isCanceled ? undefined : '云端未返回可用的扩图结果。');
-      return this.#dependencies.save(task);
+      return save(task);
     }
-    const { backend, userDataPath, imageCodec, now, save } = this.#dependencies;
-    if ((artifact.sizeBytes ?? 0) > MAX_IMAGE_ARTIFACT_BYTES) throw new OversizedResultError();
+    if ((artifact.sizeBytes ?? 0) > MAX_IMAGE_ARTIFACT_BYTES) {
+      endTask(task, 'failed');
+      task.errorMessage = 'AI 扩图结果超过 50MB，无法作为比例适配图保存。';
+      return save(task);
+    }
     const limits = { expectedMimeType: artifact.mimeType, maximumBytes: MAX_IMAGE_ARTIFACT_BYTES };
     const { bytes, mimeType } = await fetchSoundFile(
       async () => {
@@ -197,13 +198,6 @@ export class OutpaintRun {
       task.warning = `AI 扩图已完成，但云端实际尺寸未严格匹配 ${targetAspectRatio}，请勿直接作为比例适配图使用。`;
     }
     await save(task);
-  }
-}
-
-/** A result this large is never fetched, however often it is asked for. */
-export class OversizedResultError extends JobEndedError {
-  constructor() {
-    super('AI 扩图结果超过 50MB，无法作为比例适配图保存。');
   }
 }
 
