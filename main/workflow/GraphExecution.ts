@@ -10,7 +10,7 @@ import type { CanvasRunStep, WorkflowNode } from '../../shared/records/workflow.
 import { describeFailure } from './describeFailure.ts';
 import { findCloudObstacle } from './findCloudObstacle.ts';
 import { NodeExecution, type RunContext } from './NodeExecution.ts';
-import { createStep } from './runSteps.ts';
+import { isFailedStep } from './runSteps.ts';
 import { CancelRequested, ObstacleMet, PauseRequested } from './workflowStops.ts';
 
 export interface GraphOutcome {
@@ -38,12 +38,8 @@ export class GraphExecution {
     const nodesById = new Map(nodes.map((node) => [node.id, node]));
     const executable = topologicalNodeIds.map((id) => nodesById.get(id)!).filter(({ kind }) => isModelNodeKind(kind));
     const executableIds = new Set(executable.map(({ id }) => id));
-    const hasStatus = (id: string, isWanted: (step: CanvasRunStep) => boolean): boolean => {
-      const step = steps.get(id);
-      return step !== undefined && isWanted(step);
-    };
-    const isFailed = (id: string): boolean => hasStatus(id, isFailedStep);
-    const isCompleted = (id: string): boolean => hasStatus(id, isCompletedStep);
+    const isFailed = (id: string): boolean => isFailedStep(steps.get(id));
+    const isCompleted = (id: string): boolean => steps.get(id)?.status === 'completed';
     const isSettled = (id: string): boolean => isFailed(id) || isCompleted(id);
     const listSources = (node: WorkflowNode, links: readonly RunDependency[] = edges): string[] =>
       links.filter(({ toNodeId }) => toNodeId === node.id).map(({ fromNodeId }) => fromNodeId);
@@ -59,7 +55,7 @@ export class GraphExecution {
       const outcomes = await Promise.allSettled(
         batch.map((node) =>
           listSources(node).some(isFailed)
-            ? this.#saveFailedStep(node, `${node.title} 的上游节点失败。`)
+            ? this.#saveFailedStep(new NodeExecution(this.#context, node).step, `${node.title} 的上游节点失败。`)
             : this.#execute(node),
         ),
       );
@@ -94,28 +90,23 @@ export class GraphExecution {
       if (isWaiting(fate) && (standing || isOpen || isPatient())) throw new ObstacleMet(fate);
       if (fate === 'unpaid') throw error;
       if (isBlockingInWords(error)) throw new ObstacleError('credits', error.message);
-      await this.#saveFailedStep(node, `${node.title}：${describeFailure(error)}`);
+      await this.#saveFailedStep(execution.step, `${node.title}：${describeFailure(error)}`);
     }
   }
 
-  async #saveFailedStep(node: WorkflowNode, error: string): Promise<void> {
-    const { run, steps, dependencies } = this.#context;
-    const stored = dependencies.database.listCanvasRunSteps(run.id).findLast(({ nodeId }) => nodeId === node.id);
+  async #saveFailedStep(step: CanvasRunStep, error: string): Promise<void> {
+    const { steps, dependencies } = this.#context;
     const now = new Date().toISOString();
-    const step: CanvasRunStep = {
-      ...(stored ?? createStep(run.id, node)),
-      status: 'failed',
-      error,
-      finishedAt: now,
-      updatedAt: now,
-    };
-    steps.set(node.id, await dependencies.database.upsertCanvasRunStep(step));
+    const failed: CanvasRunStep = { ...step, status: 'failed', error, finishedAt: now, updatedAt: now };
+    steps.set(step.nodeId, await dependencies.database.upsertCanvasRunStep(failed));
   }
 
   /** Copies what has been made into the folder that the workflow names. */
   async #archive(): Promise<void> {
     const { run, item, steps, dependencies, requireProject } = this.#context;
-    const made = [...steps.values()].filter((step) => isCompletedStep(step) && step.outputPaths.length > 0);
+    const made = [...steps.values()].filter(
+      ({ status, outputPaths }) => status === 'completed' && outputPaths.length > 0,
+    );
     if (!run.workflowSnapshot.settings.outputDirectory || made.length === 0) return;
     const { title: projectTitle, workflowSettings } = requireProject();
     const { outputDirectory } = workflowSettings;
@@ -127,9 +118,6 @@ export class GraphExecution {
     }
   }
 }
-
-const isCompletedStep = ({ status }: CanvasRunStep): boolean => status === 'completed';
-const isFailedStep = ({ status }: CanvasRunStep): boolean => ['failed', 'blocked', 'canceled'].includes(status);
 
 /** Without any of these members only the words of a failure tell what is in the way. */
 const isBlockingInWords = (error: unknown): error is Error =>

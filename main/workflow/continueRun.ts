@@ -3,7 +3,7 @@ import { listOutdatedNodeIds } from '../../shared/infiniteCanvas/listOutdatedNod
 import type { CanvasProject } from '../../shared/records/canvas.ts';
 import type { CanvasQueueItem, CanvasRunStep, CanvasWorkflowRun } from '../../shared/records/workflow.ts';
 import { createRun, readWorkflow, updateRun } from './createRun.ts';
-import { copyStep, retryStep } from './runSteps.ts';
+import { copyStep, isFailedStep, retryStep } from './runSteps.ts';
 
 interface ContinuedRun {
   run: CanvasWorkflowRun;
@@ -35,8 +35,7 @@ export function continueRun(
   }
   if (run.status !== 'running' && run.status !== 'partial' && kept.length === 0) return undefined;
   const outdated = listOutdatedNodeIds(run.workflowSnapshot, workflow, item);
-  const isAnew = ({ status, nodeId }: CanvasRunStep): boolean =>
-    ['failed', 'blocked', 'canceled'].includes(status) || outdated.has(nodeId);
+  const isAnew = (step: CanvasRunStep): boolean => isFailedStep(step) || outdated.has(step.nodeId);
   return {
     run: { ...run, workflowSnapshot, status: 'running', error: undefined, finishedAt: undefined },
     steps: others.filter(isAnew).map(retryStep),

@@ -18,8 +18,11 @@ export function createStep(runId: string, { id: nodeId, title: nodeTitle }: Work
   };
 }
 
+export const isFailedStep = (step: CanvasRunStep | undefined): boolean =>
+  step !== undefined && ['failed', 'blocked', 'canceled'].includes(step.status);
+
 /** A step is ordered and paid once under this key, however often it is run. */
-export function createStepKey(runId: string, nodeId: string, attempt: number): string {
+function createStepKey(runId: string, nodeId: string, attempt: number): string {
   return [runId, nodeId, attempt].join(':');
 }
 
