@@ -20,6 +20,7 @@ import { storeStop } from '../library/storeStop.ts';
 import type { FileCheck } from '../files/ownFiles.ts';
 import type { CanvasAssetService } from '../canvas/assets/CanvasAssetService.ts';
 import { describeFailure } from './describeFailure.ts';
+import type { ItemExecutionDependencies } from './ItemExecution.ts';
 import { OpenOrders } from './OpenOrders.ts';
 import { ProjectLoop } from './ProjectLoop.ts';
 import { findStandingAgreement, QueueIntake } from './QueueIntake.ts';
@@ -69,7 +70,7 @@ const ignore = (): void => undefined;
  * a crash, a change of account, a pause or a retry neither loses what was made nor pays for it again.
  */
 export class CanvasWorkflowRunner {
-  readonly #dependencies: CanvasRunnerDependencies;
+  readonly #parts: ItemExecutionDependencies;
   readonly #delay: Clock['delay'];
   readonly #database: RunnerLibrary;
   readonly #records: RunnerRecords;
@@ -89,12 +90,12 @@ export class CanvasWorkflowRunner {
 
   constructor(given: Omit<CanvasRunnerDependencies, 'database'> & { database: BasicLibrary }, clock = systemClock) {
     const dependencies = { ...given, database: completeLibrary(given.database) };
-    this.#dependencies = dependencies;
     this.#delay = clock.delay;
     this.#database = dependencies.database;
     this.#records = new RunnerRecords(dependencies.database, (progress) => dependencies.onProgress(progress));
     this.#stops = new RunnerStops(this.#records);
     this.#openOrders = new OpenOrders(dependencies);
+    this.#parts = { runner: dependencies, records: this.#records, stops: this.#stops, openOrders: this.#openOrders };
     this.#intake = new QueueIntake(dependencies);
     this.#watchFolders = new WatchFolders({
       onFilesFound: async ({ userId, projectId }, paths, isFirstLook) => {
@@ -200,10 +201,9 @@ export class CanvasWorkflowRunner {
     items: string | string[],
     agreedPoints?: AgreedPoints,
   ): Promise<void> {
-    const parts = { database: this.#database, records: this.#records, stops: this.#stops };
     // It also holds for what is added from now on.
     if (agreedPoints) await this.#database.updateCanvasWorkflowSettings(userId, projectId, { agreedPoints });
-    const [queueItem, ...others] = await reopenQueueItems(userId, projectId, [items].flat(), agreedPoints, parts);
+    const [queueItem, ...others] = await reopenQueueItems(userId, projectId, [items].flat(), agreedPoints, this.#parts);
     if (!queueItem) return; // They are at work already.
     this.#takeUp(userId, projectId, others.length > 0 ? {} : { queueItem });
   }
@@ -344,7 +344,7 @@ export class CanvasWorkflowRunner {
 
   /** Before the project is deleted. */
   prepareProjectDeletion(userId: string, projectId: string): void {
-    if (!this.#database.getCanvasProject(userId, projectId)) return;
+    if (!this.#records.hasProject(userId, projectId)) return;
     // Until its work has ended: another computer may bring the project back.
     if (this.#loops.has(projectId)) this.#stops.removedProjects.add(projectId);
     this.#watchFolders.closeWatcher(projectId);
@@ -373,15 +373,14 @@ export class CanvasWorkflowRunner {
 
   async #runProject(userId: string, projectId: string): Promise<void> {
     if (this.#loops.has(projectId) || !this.#stops.mayRun(userId, projectId)) return;
-    const parts = { records: this.#records, stops: this.#stops, openOrders: this.#openOrders };
-    const loop = new ProjectLoop(userId, projectId, { runner: this.#dependencies, ...parts }, this.#delay);
+    const loop = new ProjectLoop(userId, projectId, this.#parts, this.#delay);
     this.#loops.set(projectId, loop);
     try {
       await loop.run();
     } finally {
       this.#loops.delete(projectId);
       const isRemoved = this.#stops.removedProjects.delete(projectId);
-      if (!isRemoved && this.#database.getCanvasProject(userId, projectId)) this.#records.emitState(userId, projectId);
+      if (!isRemoved && this.#records.hasProject(userId, projectId)) this.#records.emitState(userId, projectId);
     }
   }
 
@@ -398,7 +397,7 @@ export class CanvasWorkflowRunner {
   }
 
   #setBlocked(userId: string, projectId: string, blockedReason: string): void {
-    if (this.#stops.suspendedUsers.has(userId) || !this.#database.getCanvasProject(userId, projectId)) return;
+    if (this.#stops.suspendedUsers.has(userId) || !this.#records.hasProject(userId, projectId)) return;
     this.#records.emitState(userId, projectId, {}, { status: 'blocked', blockedReason });
   }
 }

@@ -43,9 +43,8 @@ export class ItemExecution {
       return 'goOn';
     } catch (error) {
       if (error instanceof ObstacleMet) return error.obstacle;
-      // Nothing may be ordered that cannot be stored.
-      if (findObstacle(error) === 'disk') return this.#awaitDisk();
       const obstacle = findObstacle(error);
+      if (obstacle === 'disk') return this.#awaitDisk(); // Nothing may be ordered that cannot be stored.
       if (!isLasting(obstacle) || stops.removedProjects.has(projectId)) return 'stop';
       const item = records.findItem(userId, projectId, id);
       if (!item) return 'stop';
@@ -106,7 +105,8 @@ export class ItemExecution {
         await runner.database.transitionCanvasRunSteps(run.id, 'pending');
         throw error;
       }
-      if (findObstacle(error) === 'disk' || isLasting(findObstacle(error))) throw error;
+      const obstacle = findObstacle(error);
+      if (obstacle === 'disk' || isLasting(obstacle)) throw error;
       const message = describeFailure(error);
       await this.#settle(item, { ...run, status: 'failed', error: message }, message);
     }

@@ -43,7 +43,7 @@ export class RunnerRecords {
   }
 
   hasProject(userId: string, projectId: string): boolean {
-    return this.#database.getCanvasProject(userId, projectId) !== null;
+    return Boolean(this.#database.getCanvasProject(userId, projectId));
   }
 
   isMeantToRun(userId: string, projectId: string): boolean {

@@ -9,7 +9,7 @@ export function createRunnerState(
   queue: CanvasQueueItem[],
   /** Something of it is still to be made here. */
   isAtWork: boolean,
-  known: KnownRunnerState = {},
+  known: KnownRunnerState,
 ): CanvasRunnerState {
   const listItems = (...statuses: CanvasQueueStatus[]): CanvasQueueItem[] =>
     queue.filter(({ status }) => statuses.includes(status));

@@ -1,14 +1,7 @@
 import type { AgreedPoints, CanvasQueueItem } from '../../shared/records/workflow.ts';
 import { continueRun } from './continueRun.ts';
-import type { RunnerLibrary } from './RunnerLibrary.ts';
-import { nowIso, type RunnerRecords } from './RunnerRecords.ts';
-import type { RunnerStops } from './RunnerStops.ts';
-
-interface RunnerParts {
-  database: RunnerLibrary;
-  records: RunnerRecords;
-  stops: RunnerStops;
-}
+import type { ItemExecutionDependencies } from './ItemExecution.ts';
+import { nowIso } from './RunnerRecords.ts';
 
 /**
  * Lets pictures go through the workflow as it is now. What has been made and paid is not ordered again while it would
@@ -19,9 +12,9 @@ export async function reopenQueueItems(
   projectId: string,
   itemIds: readonly string[],
   agreedPoints: AgreedPoints | undefined,
-  parts: RunnerParts,
+  { runner, records, stops }: ItemExecutionDependencies,
 ): Promise<CanvasQueueItem[]> {
-  const { database, records, stops } = parts;
+  const { database } = runner;
   const findItem = (itemId: string): CanvasQueueItem => {
     const item = records.findItem(userId, projectId, itemId);
     if (!item) throw new Error('找不到队列图片。');
