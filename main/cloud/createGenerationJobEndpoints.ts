@@ -4,7 +4,7 @@ import { ALIYUN_MANAGED_PROVIDER_ID, getDomesticImageModelById } from '../../sha
 import { isPlainObject } from '../../shared/isPlainObject.ts';
 import { type Obstacle, ObstacleError } from '../../shared/obstacles.ts';
 import { createBlob } from './createBlob.ts';
-import { readValidatedGenerationImages, type ValidatedImageFile } from '../images/readValidatedImageFile.ts';
+import { readValidatedGenerationImages } from '../images/readValidatedImageFile.ts';
 import type { FileCheck } from '../files/ownFiles.ts';
 import type { BackendSession, CapturedSession } from './session/BackendSession.ts';
 import type {
@@ -24,6 +24,12 @@ import { presignedUpload, putPresigned } from './putPresigned.ts';
 import { readManagedImageJob, readManagedVideoJob } from './readManagedJob.ts';
 
 type InputRole = 'source' | 'mask' | 'reference';
+
+interface InputFile {
+  role: InputRole;
+  path: string;
+  label: string;
+}
 
 export interface GenerationInputUpload {
   role: InputRole;
@@ -47,13 +53,8 @@ export function createGenerationJobEndpoints(
     input: ManagedImageJobInput,
     onSetback?: (obstacle: Obstacle) => void,
   ): Promise<ManagedImageJob> {
-    const { expectedUserId, idempotencyKey, request, signal } = input;
-    const captured = await transport.captureManagedSession(expectedUserId);
-    const inputs = await readInputs(input, requireOwnFiles);
-    transport.assertManagedSessionUnchanged(captured);
-    input.beforeFiles?.();
-    const { contentType, body } = await pack(captured, request, inputs, signal);
-    await input.beforeOrder?.();
+    const { idempotencyKey, signal } = input;
+    const { captured, contentType, body } = await prepare(input, listImageInputs(input));
     const answer = await transport.fetchManagedImageCreateWithRetry(
       body,
       idempotencyKey,
@@ -66,19 +67,27 @@ export function createGenerationJobEndpoints(
   }
 
   async function createManagedVideoJob(input: ManagedVideoJobInput): Promise<ManagedVideoJob> {
-    const { expectedUserId, idempotencyKey, sourceImagePath, request, signal } = input;
-    const captured = await transport.captureManagedSession(expectedUserId);
-    await requireOwnFiles([sourceImagePath]);
-    const files = await readValidatedGenerationImages([{ path: sourceImagePath, label: '视频首帧' }]);
-    transport.assertManagedSessionUnchanged(captured);
-    const inputs = files.map((file) => toInput('source', file));
-    input.beforeFiles?.();
-    const { contentType, body } = await pack(captured, request, inputs, signal);
-    await input.beforeOrder?.();
+    const { idempotencyKey, sourceImagePath, signal } = input;
+    const firstFrame: InputFile = { role: 'source', path: sourceImagePath, label: '视频首帧' };
+    const { captured, contentType, body } = await prepare(input, [firstFrame]);
     const headers = { 'Idempotency-Key': idempotencyKey, ...(contentType && { 'Content-Type': contentType }) };
     const init = { method: 'POST', headers, body };
-    const context = { expectedUserId, signal };
-    return readManagedVideoJob(await transport.managedJsonRequestWithSession(captured, videoJobs, init, context));
+    return readManagedVideoJob(await transport.managedJsonRequestWithSession(captured, videoJobs, init, { signal }));
+  }
+
+  /** Brings an order's files to the cloud. After that it only has to be placed, if it is still wanted. */
+  async function prepare(
+    { expectedUserId, request, signal, beforeFiles, beforeOrder }: ManagedImageJobInput | ManagedVideoJobInput,
+    files: InputFile[],
+  ) {
+    const captured = await transport.captureManagedSession(expectedUserId);
+    await requireOwnFiles(files.map(({ path }) => path));
+    const inputs = await readInputs(files, request.modelId);
+    transport.assertManagedSessionUnchanged(captured);
+    beforeFiles?.();
+    const order = await pack(captured, request, inputs, signal);
+    await beforeOrder?.();
+    return { captured, ...order };
   }
 
   /** Asks for a job, or for `action` on it. Both are answered with the job. */
@@ -130,9 +139,8 @@ export function createGenerationJobEndpoints(
   }
 
   async function supportsDirectGenerationUploads(captured: CapturedSession, signal?: AbortSignal): Promise<boolean> {
-    const context = { expectedUserId: captured.userId, signal };
     const status = await transport
-      .managedJsonRequestWithSession(captured, '/api/storage/status', {}, context)
+      .managedJsonRequestWithSession(captured, '/api/storage/status', {}, { signal })
       .catch(() => undefined);
     return isPlainObject(status) && status.cosEnabled === true;
   }
@@ -143,10 +151,9 @@ export function createGenerationJobEndpoints(
     signal?: AbortSignal,
   ): Promise<string> {
     const { role, bytes, mimeType, fileName } = input;
-    const context = { expectedUserId: captured.userId, signal };
     const post = (endpoint: string, content: object): Promise<unknown> => {
       const init = { method: 'POST', headers: jsonHeaders, body: JSON.stringify(content) };
-      return transport.managedJsonRequestWithSession(captured, endpoint, init, context);
+      return transport.managedJsonRequestWithSession(captured, endpoint, init, { signal });
     };
     const announcement = await post('/api/generation/input-assets/uploads', {
       role,
@@ -179,26 +186,25 @@ export function createGenerationJobEndpoints(
   };
 }
 
-async function readInputs(input: ManagedImageJobInput, requireOwnFiles: FileCheck): Promise<GenerationInputUpload[]> {
-  const { sourceImagePath, maskImagePath, referenceImagePath, request } = input;
+function listImageInputs(input: ManagedImageJobInput): InputFile[] {
+  const { sourceImagePath, maskImagePath, referenceImagePath } = input;
   const references = input.referenceImagePaths ?? (referenceImagePath ? [referenceImagePath] : []);
-  const entries: { role: InputRole; path: string; label: string }[] = [
+  return [
     ...(sourceImagePath ? [{ role: 'source' as const, path: sourceImagePath, label: '商品主图' }] : []),
     ...(maskImagePath ? [{ role: 'mask' as const, path: maskImagePath, label: '画布 AI 蒙版' }] : []),
     ...references.map((path, index) => ({ role: 'reference' as const, path, label: `参考图 ${index + 1}` })),
   ];
-  const paths = entries.map(({ path }) => path);
-  await requireOwnFiles(paths);
+}
+
+async function readInputs(entries: InputFile[], modelId: string): Promise<GenerationInputUpload[]> {
   const files = await readValidatedGenerationImages(entries);
-  const isPrepared = getDomesticImageModelById(request.modelId ?? '')?.provider === ALIYUN_MANAGED_PROVIDER_ID;
+  const isPrepared = getDomesticImageModelById(modelId ?? '')?.provider === ALIYUN_MANAGED_PROVIDER_ID;
   const inputs: GenerationInputUpload[] = [];
   for (const [index, file] of files.entries()) {
     const { role } = entries[index]!;
-    inputs.push(isPrepared ? { role, ...(await prepareCloudImage(file)) } : toInput(role, file));
+    const { path, bytes, mimeType } = file;
+    const prepared = isPrepared ? await prepareCloudImage(file) : { bytes, mimeType, fileName: basename(path) };
+    inputs.push({ role, ...prepared });
   }
   return inputs;
-}
-
-function toInput(role: InputRole, { path, bytes, mimeType }: ValidatedImageFile): GenerationInputUpload {
-  return { role, bytes, mimeType, fileName: basename(path) };
 }

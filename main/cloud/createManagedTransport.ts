@@ -127,7 +127,7 @@ export function createManagedTransport(session: BackendSession, timing: Required
       if (failures > 0 && isOver()) {
         throw new BackendNetworkError('图片任务创建结果暂时无法确认；原任务编号已安全保留，请稍后重试同一任务。');
       }
-      const context = { expectedUserId: captured.userId, signal, timeoutMs: deadline - Date.now() };
+      const context = { signal, timeoutMs: deadline - Date.now() };
       const endpoint = '/api/generation/image-jobs';
       const answer = await managedFetchBufferedWithSession(captured, endpoint, init, context).catch(
         (error: unknown) => {
