@@ -9,12 +9,12 @@ import type { QuoteConfirmation } from '../../shared/records/models.ts';
 import { isWaiting } from '../../shared/judgeFailure.ts';
 import { findObstacle } from '../../shared/node/findObstacle.ts';
 import { waitingTexts } from '../../shared/obstacles.ts';
-import { getErrorMessage } from '../../shared/node/getErrorMessage.ts';
 import { readValidatedImageFile } from '../images/readValidatedImageFile.ts';
 import { type Clock, systemClock } from '../../shared/node/systemClock.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
 import { type ImageCodec, nativeImageCodec } from '../images/inspectImage.ts';
 import { resolveManagedSourcePath, sourceFolders } from '../images/resolveManagedSourcePath.ts';
+import { describeTaskFailure } from '../generation/describeTaskFailure.ts';
 import { PriceQuotes, type Unquoted } from '../generation/PriceQuotes.ts';
 import { quietly } from '../generation/quietly.ts';
 import { Setbacks } from '../generation/Setbacks.ts';
@@ -33,7 +33,6 @@ export interface AiRatioAdaptationOptions {
   onTaskUpdated?: (task: AiRatioAdaptationTask) => void;
 }
 
-const maximumMessageLength = 500;
 /** In milliseconds, until the cloud is asked again. */
 const waitingPeriod = 3000;
 const quoteSentences = {
@@ -279,7 +278,7 @@ export class AiRatioAdaptationService {
     if (task.status === 'canceled' || task.status === 'completed') return isCutOff ? undefined : this.#save(task);
     const errorMessage = isAbort(failure)
       ? '账号已切换或任务同步已暂停；重新登录后会继续恢复。'
-      : describeFailure(failure, 'AI 扩图暂时失败，可稍后重试。');
+      : describeTaskFailure(failure, 'AI 扩图暂时失败，可稍后重试。');
     // Each resumption may meet the same again: the user reads of it once.
     if (isCutOff && task.status === 'failed' && task.errorMessage === errorMessage) return;
     task.isRefused = !isCutOff;
@@ -297,7 +296,7 @@ export class AiRatioAdaptationService {
     } catch (error) {
       task.status = 'failed';
       task.recoverable = true;
-      task.errorMessage = describeFailure(error, '暂时无法确认云端取消状态，可稍后重试。');
+      task.errorMessage = describeTaskFailure(error, '暂时无法确认云端取消状态，可稍后重试。');
     }
   }
 
@@ -327,10 +326,6 @@ function requireUser(userId: string): string {
 function isSameModelOption(a: AiRatioAdaptationModelOption, b: AiRatioAdaptationModelOption): boolean {
   const members = ['providerId', 'modelId', 'targetAspectRatio', 'quality', 'sizePresetId', 'outputFormat'] as const;
   return members.every((member) => a[member] === b[member]);
-}
-
-function describeFailure(error: unknown, fallback: string): string {
-  return getErrorMessage(error).trim().slice(0, maximumMessageLength) || fallback;
 }
 
 function abortError(): Error {

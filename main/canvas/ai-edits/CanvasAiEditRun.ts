@@ -9,14 +9,13 @@ import type {
   ImageGenerationResult,
 } from '../../../shared/records/generation.ts';
 import type { ImageDimensions } from '../../../shared/records/images.ts';
-import { toUserFacingErrorMessage } from '../../../shared/toUserFacingErrorMessage.ts';
-import { getErrorMessage } from '../../../shared/node/getErrorMessage.ts';
 import { readImageSize } from '../../../shared/node/imageCodec.ts';
 import { ManagedNetworkError } from '../../cloud/managedRequestErrors.ts';
 import type { BackendClient } from '../../cloud/BackendClient.ts';
 import type { CanvasAssetService } from '../assets/CanvasAssetService.ts';
 import { MAX_IMAGE_ARTIFACT_BYTES } from '../../generation/artifactFiles.ts';
 import { awaitOwnJob } from '../../generation/awaitOwnJob.ts';
+import { describeTaskFailure } from '../../generation/describeTaskFailure.ts';
 import type { ProductShotService } from '../../generation/ProductShotService.ts';
 import { judgeOrder } from '../../generation/Setbacks.ts';
 import type { CanvasAiEditTaskRecord } from './CanvasAiEditTaskRecord.ts';
@@ -35,7 +34,6 @@ export interface CanvasAiEditRunDependencies {
 
 export const editCanceled = '画布 AI 操作已取消，未完成部分不会扣积分。';
 const cutOff = '画布 AI 暂时失败，可重新登录后继续恢复。';
-const maximumMessageLength = 500;
 const ignore = (): void => undefined;
 
 /** One attempt to bring a paid edit to its end. The image job under it is always the same one. */
@@ -154,16 +152,9 @@ export class CanvasAiEditRun {
     task.status = task.cancelRequested ? 'canceled' : 'failed';
     if (task.cancelRequested) task.recoverable = false;
     if (!isWaiting(judgeOrder(failure, task.remoteJobId !== undefined))) task.isRefused = true;
-    task.errorMessage = describeFailure(failure);
+    task.errorMessage = describeTaskFailure(failure, cutOff);
     await this.#dependencies.save(task).catch(ignore); // The page hears of the failure itself.
   }
-}
-
-/** What the system says of its files is technical, and the page shows this message as it is. */
-function describeFailure(failure: unknown): string {
-  const isOfSystem = failure instanceof Error && 'errno' in failure;
-  const message = isOfSystem ? toUserFacingErrorMessage(failure) : getErrorMessage(failure);
-  return message.trim().slice(0, maximumMessageLength) || cutOff;
 }
 
 async function readDimensions({ dimensions }: ImageGenerationResult, bytes: Uint8Array): Promise<ImageDimensions> {

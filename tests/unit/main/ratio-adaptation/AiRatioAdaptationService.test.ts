@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -331,6 +331,19 @@ test('an extension that the disk refused to store is made only when it is confir
   await order();
   await waitFor('completed');
   await studio.outpaints.resumeForUser(studio.userId);
+  expect([countOrders(), await studio.readCharge()]).toEqual([1, price]);
+});
+
+test('a result that the disk refused comes later, and the user reads why in plain words', async () => {
+  const folder = join(studio.folder, 'derived-images');
+  await mkdir(folder, { recursive: true });
+  await writeFile(join(folder, 'ai-outpaint'), 'in the way');
+  await order();
+  expect((await waitFor('failed')).errorMessage).toMatch(/^无法读写文件/);
+  await rm(join(folder, 'ai-outpaint'));
+  studio.pass(3_600_000);
+  await studio.outpaints.resumeForUser(studio.userId);
+  await waitFor('completed');
   expect([countOrders(), await studio.readCharge()]).toEqual([1, price]);
 });
 
