@@ -7,7 +7,7 @@ import { createRun, freezeWorkflow, updateRun } from './createRun.ts';
 import { describeFailure } from './describeFailure.ts';
 import { GraphExecution, type GraphOutcome } from './GraphExecution.ts';
 import type { OpenOrders } from './OpenOrders.ts';
-import { nowIso, type ReportDetails, type RunnerRecords } from './RunnerRecords.ts';
+import type { ReportDetails, RunnerRecords } from './RunnerRecords.ts';
 import type { RunnerStops } from './RunnerStops.ts';
 import { CancelRequested, ObstacleMet, PauseRequested } from './workflowStops.ts';
 
@@ -96,7 +96,7 @@ export class ItemExecution {
       // What was ordered in the moment of the stop.
       if (this.#isUnwanted()) await openOrders.cancel(item);
       if (error instanceof CancelRequested || stops.canceledItems.has(item.id)) {
-        await records.storeRun({ ...run, status: 'canceled', finishedAt: nowIso() });
+        await records.storeRun({ ...run, status: 'canceled', finishedAt: new Date().toISOString() });
         await records.storeItem({ ...item, status: 'canceled' });
         return runner.database.transitionCanvasRunSteps(run.id, 'canceled');
       }
@@ -146,7 +146,7 @@ export class ItemExecution {
     records.setbacks.delete(item.id);
     // Together: an item whose run alone has ended would go through a new one, and be paid again.
     const [settledRun, queueItem] = await Promise.all([
-      records.storeRun({ ...run, finishedAt: nowIso() }),
+      records.storeRun({ ...run, finishedAt: new Date().toISOString() }),
       records.storeItem({ ...item, status: run.status, error }),
     ]);
     records.emitState(item.userId, item.projectId, { queueItem, run: settledRun });

@@ -6,7 +6,6 @@ import type { CanvasProject } from '../../shared/records/canvas.ts';
 import type { AgreedPoints, CanvasQueueItem } from '../../shared/records/workflow.ts';
 import type { CanvasRunnerDependencies } from './CanvasWorkflowRunner.ts';
 import { isQueuedPicture } from './isQueuedPicture.ts';
-import { nowIso } from './RunnerRecords.ts';
 
 type QueueIntakeDependencies = Pick<CanvasRunnerDependencies, 'database' | 'canvasAssetService' | 'requireOwnFiles'>;
 
@@ -44,7 +43,7 @@ export class QueueIntake {
     const additions: Promise<CanvasQueueItem>[] = [];
     for (const { sourcePath, originalPath, displayName, contentHash } of staged.filter(isWanted)) {
       if (database.findCanvasQueueItemByHash(userId, projectId, contentHash)) continue;
-      const createdAt = nowIso();
+      const createdAt = new Date().toISOString();
       // The library's file is written once for all of them.
       const item: CanvasQueueItem = {
         id: randomUUID(),

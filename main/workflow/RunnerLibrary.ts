@@ -1,10 +1,7 @@
 import type { AppDatabase } from '../library/AppDatabase.ts';
 
-/** Without it the runner looks at all workflows each time. */
-type Extra = 'recordChanges';
-
-/** The works library, as far as workflows need it. */
-export type RunnerLibrary = Omit<AppDatabase, Extra> & Partial<Pick<AppDatabase, Extra>>;
+/** The works library. Without `recordChanges` the runner looks at all workflows each time. */
+export type RunnerLibrary = Omit<AppDatabase, 'recordChanges'> & Partial<Pick<AppDatabase, 'recordChanges'>>;
 
 /** What stands in for methods that spare the runner work, or let it remember more than its records hold. */
 const substitutes = {

@@ -15,8 +15,6 @@ import type { RunnerLibrary } from './RunnerLibrary.ts';
 
 export type ReportDetails = Omit<CanvasRunnerProgress, 'projectId' | 'state'>;
 
-export const nowIso = (): string => new Date().toISOString();
-
 /** The runner's records in the library, and the reports about them. */
 export class RunnerRecords {
   /** What projects wait for. */

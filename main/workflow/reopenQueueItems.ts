@@ -1,7 +1,6 @@
 import type { AgreedPoints, CanvasQueueItem } from '../../shared/records/workflow.ts';
 import { continueRun } from './continueRun.ts';
 import type { ItemExecutionDependencies } from './ItemExecution.ts';
-import { nowIso } from './RunnerRecords.ts';
 
 /**
  * Lets pictures go through the workflow as it is now. What has been made and paid is not ordered again while it would
@@ -50,7 +49,7 @@ export async function reopenQueueItems(
       writes.push(...continued.steps.map((step) => database.upsertCanvasRunStep(step)));
     }
     if (run?.status === 'running' && run.id !== continued?.run.id) {
-      writes.push(records.storeRun({ ...run, status: 'canceled', finishedAt: nowIso() }));
+      writes.push(records.storeRun({ ...run, status: 'canceled', finishedAt: new Date().toISOString() }));
     }
     return records.storeItem({ ...next, activeRunId: continued?.run.id });
   });
