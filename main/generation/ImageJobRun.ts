@@ -75,7 +75,7 @@ export class ImageJobRun implements JobRun {
   }
 
   report(status: GenerationProgressStatus, message: string): void {
-    for (const presetId of this.#job.request.presetIds) this.#report(presetId, status, message);
+    for (const presetId of this.#job.request.presetIds) this.#reportPreset(presetId, status, message);
   }
 
   /** A job that is taken up again may meet the same failure again. */
@@ -91,7 +91,7 @@ export class ImageJobRun implements JobRun {
     return this.#job.request.presetIds[0] ?? 'custom';
   }
 
-  #report(presetId: string, status: GenerationProgressStatus, message: string, obstacle?: Obstacle): void {
+  #reportPreset(presetId: string, status: GenerationProgressStatus, message: string, obstacle?: Obstacle): void {
     this.#dependencies.onProgress({ jobId: this.#job.id, presetId, status, message, ...(obstacle && { obstacle }) });
   }
 
@@ -114,7 +114,7 @@ export class ImageJobRun implements JobRun {
     this.#promptsByPreset = Object.fromEntries(presetPrompts.map(({ presetId, prompt }) => [presetId, prompt]));
     job.promptSnapshots ??= this.#promptsByPreset;
     job.seriesGenerationStrategy = resolveSeriesGenerationStrategy(job.request) ?? job.seriesGenerationStrategy;
-    for (const { presetId } of presetPrompts) this.#report(presetId, 'running', '云端生成中');
+    for (const { presetId } of presetPrompts) this.#reportPreset(presetId, 'running', '云端生成中');
     return this.#submit(submission);
   }
 
@@ -140,7 +140,7 @@ export class ImageJobRun implements JobRun {
     request.sizePresetId = submission.request.sizePresetId;
     this.#job.promptSnapshots ??= { [this.#firstPresetId]: submission.request.prompt };
     if (seriesGenerationStrategy) this.#job.seriesGenerationStrategy = seriesGenerationStrategy;
-    this.#report(this.#firstPresetId, 'running', '云端图片生成中');
+    this.#reportPreset(this.#firstPresetId, 'running', '云端图片生成中');
     return this.#submit(submission);
   }
 
@@ -151,7 +151,7 @@ export class ImageJobRun implements JobRun {
     let isHeldUp = false;
     const report = (obstacle?: Obstacle): void => {
       isHeldUp = obstacle !== undefined;
-      this.#report(this.#firstPresetId, 'running', '云端图片生成中', obstacle);
+      this.#reportPreset(this.#firstPresetId, 'running', '云端图片生成中', obstacle);
     };
     const remote = await this.#requests.order(
       (context) => backendClient.createManagedImageJob({ ...submission, ...context, idempotencyKey }, report),
@@ -236,8 +236,8 @@ export class ImageJobRun implements JobRun {
       job.status = 'canceled';
       for (const presetId of presetIds) {
         const count = this.#countResults(presetId);
-        if (count > 0) this.#report(presetId, 'completed', `取消前已完成 ${count} 张，已按张结算。`);
-        else this.#report(presetId, 'canceled', '已取消，未生成结果。');
+        if (count > 0) this.#reportPreset(presetId, 'completed', `取消前已完成 ${count} 张，已按张结算。`);
+        else this.#reportPreset(presetId, 'canceled', '已取消，未生成结果。');
       }
       return;
     }
@@ -255,30 +255,31 @@ export class ImageJobRun implements JobRun {
     return errorMessage || `云端模型仅返回 ${made}/${countOrderedImages(this.#job.request)} 张图片。`;
   }
 
-  #addError(presetId: string, message: string): void {
+  #addPresetError(presetId: string, message: string): void {
     const { providerId } = this.#job.request;
     this.addError(normalizeProviderError({ providerId, presetId, error: message }));
   }
 
   #reportCloudPreset(presetId: string, remote: ManagedImageJob): void {
     const made = this.#countResults(presetId);
-    if (made === countOrderedImages(this.#job.request)) return this.#report(presetId, 'completed', '云端生成完成');
+    const isComplete = made === countOrderedImages(this.#job.request);
+    if (isComplete) return this.#reportPreset(presetId, 'completed', '云端生成完成');
     const message = this.#describeShortfall(remote, made);
-    this.#addError(presetId, message);
-    this.#report(presetId, 'failed', message);
+    this.#addPresetError(presetId, message);
+    this.#reportPreset(presetId, 'failed', message);
   }
 
   #reportDomesticPreset(presetId: string, remote: ManagedImageJob): void {
     const made = listMadeResults(this.#job).length;
     if (made === 0) {
       const message = remote.errorMessage || '云端图片模型未返回可用图片，本次不会扣除生成积分。';
-      this.#addError(presetId, message);
-      return this.#report(presetId, 'failed', message);
+      this.#addPresetError(presetId, message);
+      return this.#reportPreset(presetId, 'failed', message);
     }
     const isComplete = made >= countOrderedImages(this.#job.request);
-    if (!isComplete) this.#addError(presetId, this.#describeShortfall(remote, made));
+    if (!isComplete) this.#addPresetError(presetId, this.#describeShortfall(remote, made));
     const actual = `实际生成 ${made} 张图片，已按实际结果结算。`;
-    this.#report(presetId, 'completed', isComplete ? '云端图片生成完成' : actual);
+    this.#reportPreset(presetId, 'completed', isComplete ? '云端图片生成完成' : actual);
   }
 }
 
