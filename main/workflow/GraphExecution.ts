@@ -72,7 +72,7 @@ export class GraphExecution {
   }
 
   async #execute(node: WorkflowNode): Promise<void> {
-    const { steps, assertCanContinue, isPatient, userId, dependencies } = this.#context;
+    const { steps, assertCanContinue, isPatient, item, dependencies } = this.#context;
     const execution = new NodeExecution(this.#context, node);
     try {
       steps.set(node.id, await execution.executeNode());
@@ -84,7 +84,7 @@ export class GraphExecution {
       const standing = met === 'disk' || met === 'session' ? met : await findCloudObstacle(dependencies);
       assertCanContinue(); // The user may have stopped it meanwhile.
       const keys = new Set([execution.step.idempotencyKey]);
-      const isOpen = dependencies.database.hasUnsettledJobForIdempotencyKeys(userId, keys);
+      const isOpen = dependencies.database.hasUnsettledJobForIdempotencyKeys(item.userId, keys);
       const fate = judgeFailure(standing ?? met, isOpen);
       if (!isOpen && fate !== 'failed') await execution.reset();
       if (isWaiting(fate) && (standing || isOpen || isPatient())) throw new ObstacleMet(fate);

@@ -118,7 +118,6 @@ export class ItemExecution {
     const report = (details: ReportDetails): void => void records.emitState(userId, projectId, details);
     return new GraphExecution({
       dependencies: runner,
-      userId,
       item,
       run,
       agreedPoints,

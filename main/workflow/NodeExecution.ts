@@ -29,7 +29,6 @@ import { createStep } from './runSteps.ts';
 /** One run of a workflow for one picture, as its nodes see it. */
 export interface RunContext {
   dependencies: CanvasRunnerDependencies;
-  userId: string;
   item: CanvasQueueItem;
   run: CanvasWorkflowRun;
   agreedPoints: AgreedPoints | undefined;
@@ -135,7 +134,7 @@ export class NodeExecution {
   }
 
   async #makeVideo([sourceImagePath = '']: string[], prompt: string): Promise<GenerationJob> {
-    const { dependencies, userId, item, assertCanContinue } = this.#context;
+    const { dependencies, item, assertCanContinue } = this.#context;
     const models = (await dependencies.getManagedVideoModels?.()) ?? [];
     const settings = resolveInfiniteVideoExecutionSettings(this.#node, models);
     if (!settings) throw new Error('所选视频模型已禁用或移除，请重新选择后再运行。');
@@ -156,11 +155,11 @@ export class NodeExecution {
     };
     this.#assertPrice(settings, { managedVideoModels: models });
     assertCanContinue();
-    return dependencies.generateVideo(request, userId, this.#createCallback('video'));
+    return dependencies.generateVideo(request, item.userId, this.#createCallback('video'));
   }
 
   async #makeImages(images: string[], prompt: string): Promise<GenerationJob> {
-    const { dependencies, userId, item, assertCanContinue, noteObstacle } = this.#context;
+    const { dependencies, item, assertCanContinue, noteObstacle } = this.#context;
     const node = this.#node;
     const models = await dependencies.getManagedImageModels();
     await this.#estimate({ managedImageModels: models });
@@ -176,7 +175,7 @@ export class NodeExecution {
     const domesticImageModels = isCloudModel ? [] : await dependencies.getDomesticImageModels?.();
     this.#assertPrice(request, { managedImageModels: models, domesticImageModels });
     const onRemoteJobId = this.#createCallback('image');
-    return dependencies.generateProductShots(request, userId, onRemoteJobId, assertCanContinue, noteObstacle);
+    return dependencies.generateProductShots(request, item.userId, onRemoteJobId, assertCanContinue, noteObstacle);
   }
 
   async #estimate(models: Omit<NodeCostInput, 'node'>): Promise<void> {
@@ -186,8 +185,8 @@ export class NodeExecution {
 
   /** Only for a new order: what the cloud may have taken on goes on as it was placed. */
   #assertPrice(choices: Partial<WorkflowNode>, catalogues: Omit<NodeCostInput, 'node'>): void {
-    const { dependencies, userId, agreedPoints } = this.#context;
-    if (dependencies.database.listJobsByIdempotencyKeys(userId, [this.step.idempotencyKey]).length) return;
+    const { dependencies, item, agreedPoints } = this.#context;
+    if (dependencies.database.listJobsByIdempotencyKeys(item.userId, [this.step.idempotencyKey]).length) return;
     const order = { ...this.#node, ...choices };
     assertAgreedPrice(agreedPoints?.[this.#node.id] ?? undefined, estimateOrderCost(this.#node, order, catalogues));
   }
