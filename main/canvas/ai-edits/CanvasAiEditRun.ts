@@ -16,6 +16,7 @@ import type { CanvasAssetService } from '../assets/CanvasAssetService.ts';
 import { MAX_IMAGE_ARTIFACT_BYTES } from '../../generation/artifactFiles.ts';
 import { awaitOwnJob } from '../../generation/awaitOwnJob.ts';
 import { describeTaskFailure } from '../../generation/describeTaskFailure.ts';
+import { isPendingStatus } from '../../generation/isPendingStatus.ts';
 import type { ProductShotService } from '../../generation/ProductShotService.ts';
 import { judgeOrder } from '../../generation/Setbacks.ts';
 import type { CanvasAiEditTaskRecord } from './CanvasAiEditTaskRecord.ts';
@@ -112,7 +113,7 @@ export class CanvasAiEditRun {
     const [made] = job.results;
     if (!made) {
       // Another run of the same job was cut off; the cloud may still be at work on it.
-      if (job.status === 'running' || job.status === 'queued') throw new ManagedNetworkError(cutOff);
+      if (isPendingStatus(job.status)) throw new ManagedNetworkError(cutOff);
       this.#failForGood(job.errors?.[0]?.message || '画布 AI 未返回可用图片，本次不会扣除未生成部分的积分。');
     }
     const { size } = await stat(made.imagePath);
