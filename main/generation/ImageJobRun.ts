@@ -22,7 +22,7 @@ import { assertNotCanceled, isCancellationRequested } from './isCancellationRequ
 import { isCloudAtWork } from './isCloudAtWork.ts';
 import { JobEndedError } from './JobEndedError.ts';
 import type { JobRunDependencies } from './JobRunDependencies.ts';
-import { JobRequests } from './JobRequests.ts';
+import type { JobRequests } from './JobRequests.ts';
 import type { JobRun } from './PaidJobs.ts';
 import { buildProductShotPromptSnapshots, resolveSeriesGenerationStrategy } from './productShotPrompts.ts';
 import { countOrderedImages, isServerManagedRequest } from './productShotRequests.ts';
@@ -53,7 +53,7 @@ export class ImageJobRun implements JobRun {
   constructor(job: ImageGenerationJob, dependencies: JobRunDependencies<GenerationProgress>) {
     this.#job = job;
     this.#dependencies = dependencies;
-    this.#requests = new JobRequests(job.userId, dependencies.signal, !dependencies.isNew);
+    this.#requests = dependencies.requests;
     this.#isDomestic = isServerManagedRequest(job.request);
     this.#startedAt = Date.parse(job.updatedAt) || dependencies.clock.now();
     this.#promptsByPreset = job.promptSnapshots ?? buildProductShotPromptSnapshots(job.request);
@@ -68,10 +68,6 @@ export class ImageJobRun implements JobRun {
     this.#reportOutcome(ended);
     this.#job.status = resolveJobStatus(this.#job);
     await this.#dependencies.persist();
-  }
-
-  get isUnsent(): boolean {
-    return this.#requests.isUnsent;
   }
 
   report(status: GenerationProgressStatus, message: string): void {
@@ -123,16 +119,17 @@ export class ImageJobRun implements JobRun {
     const { providerId, modelId } = request;
     const shipped = getManagedDomesticImageModel(providerId, modelId);
     if (!shipped) throw new Error('未找到所选云端图片模型，请刷新模型目录后重试。');
-    const { backendClient, isNew } = this.#dependencies;
+    const { backendClient } = this.#dependencies;
+    const { hasOrdered } = this.#requests;
     const catalogue = await backendClient.listDomesticImageModels().catch((error: unknown) => {
       if (findObstacle(error) === 'session') throw new ManagedSessionPausedError();
-      if (isNew) throw error;
+      if (!hasOrdered) throw error;
       return [];
     });
     const model = catalogue.find((entry) => entry.provider === providerId && entry.id === modelId);
     // The cloud may have taken an earlier attempt, and finds it by its key. No catalogue can say otherwise.
-    if (!isNew && catalogue.length === 0) throw new ManagedNetworkError(unreadableCatalogue);
-    if (isNew && !model?.enabled) {
+    if (hasOrdered && catalogue.length === 0) throw new ManagedNetworkError(unreadableCatalogue);
+    if (!hasOrdered && !model?.enabled) {
       throw new Error(model?.disabledReason || shipped.disabledReason || '所选云端图片模型暂未开放。');
     }
     const { seriesGenerationStrategy, ...submission } = createDomesticSubmission(request, model ?? shipped);

@@ -1,11 +1,11 @@
 import type { Clock } from '../../shared/node/systemClock.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
+import type { JobRequests } from './JobRequests.ts';
 
 /** What one run of a job works with. */
 export interface JobRunDependencies<Progress> {
   backendClient: BackendClient;
-  /** The user has just ordered it; else it is taken up again. */
-  isNew: boolean;
+  requests: JobRequests;
   /** Each job has a folder of its own in it. */
   generatedDir: string;
   /** Stores the job; false when its record is gone. */

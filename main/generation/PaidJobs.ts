@@ -11,6 +11,7 @@ import { ManagedSessionPausedError } from '../cloud/managedRequestErrors.ts';
 import { adoptResultPlaces } from './adoptResultPlaces.ts';
 import { isCancellationRequested } from './isCancellationRequested.ts';
 import { isPendingStatus } from './isPendingStatus.ts';
+import { JobRequests } from './JobRequests.ts';
 import type { JobRunDependencies } from './JobRunDependencies.ts';
 import { jobStillExists, persistExistingJob } from './persistExistingJob.ts';
 import { normalizeProviderError } from './normalizeProviderError.ts';
@@ -23,8 +24,6 @@ export interface JobRun {
   /** What the page reads when the job was stopped, when the cloud has yet to confirm that, and when it goes on later. */
   readonly texts: Record<'canceled' | 'stopping' | 'resumable', string>;
   run: () => Promise<void>;
-  /** Surely nobody knows of the order yet. */
-  readonly isUnsent: boolean;
   report: (status: GenerationProgressStatus, message: string) => void;
   addError: (error: ProviderError) => void;
 }
@@ -160,27 +159,29 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
 
   async #run(job: Job, listeners: JobListeners<Progress>, signal: AbortSignal, storing?: Promise<void>): Promise<Job> {
     await storing;
+    const isNew = storing !== undefined;
+    const requests = new JobRequests(job.userId, signal, !isNew);
     const run = this.createRun(job, {
       ...listeners,
       onProgress: quietly(listeners.onProgress),
       backendClient: this.backendClient,
       generatedDir: this.#generatedDir,
-      isNew: storing !== undefined,
+      requests,
       persist: () => this.#persist(job),
       exists: () => jobStillExists(this.database, job),
       signal,
       clock: this.clock,
     });
-    await run.run().catch((error: unknown) => this.#settleFailure(job, run, error, storing !== undefined));
+    await run.run().catch((error: unknown) => this.#settleFailure(job, run, error, isNew, requests.isUnsent));
     return job;
   }
 
   /** Stores what becomes of the job, and tells the page. */
-  async #settleFailure(job: Job, run: JobRun, cause: unknown, isNew: boolean): Promise<void> {
+  async #settleFailure(job: Job, run: JobRun, cause: unknown, isNew: boolean, isUnsent: boolean): Promise<void> {
     const { fate, failure } = this.#setbacks.judge(job, isNew, cause, this.isRecoverable);
     const error = normalizeProviderError({ providerId: job.request.providerId, error: failure });
     // Whoever wants it orders it again, at the price of then. Edits learn from their job that they were refused.
-    const isUnplaced = isEditJob(job) ? run.isUnsent && isWaiting(fate) : run.isUnsent || fate === 'unpaid';
+    const isUnplaced = isEditJob(job) ? isUnsent && isWaiting(fate) : isUnsent || fate === 'unpaid';
     const forgetJob = isUnplaced ? this.database.forgetJob : undefined;
     job.status = judgeFailedJob(job, forgetJob ? 'unpaid' : fate);
     if (job.status === 'partial' || job.status === 'failed') run.addError(error);

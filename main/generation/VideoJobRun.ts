@@ -16,7 +16,7 @@ import { followCloudJob } from './followCloudJob.ts';
 import { assertNotCanceled, isCancellationRequested } from './isCancellationRequested.ts';
 import { JobEndedError } from './JobEndedError.ts';
 import type { JobRunDependencies } from './JobRunDependencies.ts';
-import { JobRequests } from './JobRequests.ts';
+import type { JobRequests } from './JobRequests.ts';
 import type { JobRun } from './PaidJobs.ts';
 import { tellRemoteJobId } from './tellRemoteJobId.ts';
 
@@ -43,8 +43,8 @@ export class VideoJobRun implements JobRun {
   constructor(job: VideoGenerationJob, dependencies: JobRunDependencies<VideoProgress>) {
     this.#job = job;
     this.#dependencies = dependencies;
-    this.#requests = new JobRequests(job.userId, dependencies.signal, !dependencies.isNew);
-    this.texts = dependencies.isNew ? newJobTexts : resumedJobTexts;
+    this.#requests = dependencies.requests;
+    this.texts = dependencies.requests.hasOrdered ? resumedJobTexts : newJobTexts;
   }
 
   async run(): Promise<void> {
@@ -55,10 +55,6 @@ export class VideoJobRun implements JobRun {
     const [status, message] = this.#finishJob(ended);
     await this.#persist();
     this.report(status, message);
-  }
-
-  get isUnsent(): boolean {
-    return this.#requests.isUnsent;
   }
 
   report(status: VideoProgress['status'], message: string): void {
