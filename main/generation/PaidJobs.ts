@@ -235,7 +235,7 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
    */
   async suspendUser(userId: string): Promise<void> {
     const reason = new ManagedSessionPausedError();
-    this.#recoveries.stop(userId, reason);
+    this.#recoveries.stop(userId);
     const runs = [...this.#runs.values()].filter(({ job }) => job.userId === userId);
     const stopping = runs.filter(({ job }) => job.cancelRequestedAt !== undefined);
     for (const run of runs) if (!stopping.includes(run)) run.controller.abort(reason);

@@ -1,4 +1,4 @@
-/** The resumption of each user's unfinished jobs: at most one at a time, which a change of account cuts short. */
+/** The resumption of each user's unfinished work: at most one at a time, which a change of account cuts short. */
 export class Recoveries {
   readonly #running = new Map<string, { finished: Promise<void>; controller: AbortController }>();
 
@@ -14,7 +14,7 @@ export class Recoveries {
     return finished;
   }
 
-  stop(userId: string, reason: Error): void {
-    this.#running.get(userId)?.controller.abort(reason);
+  stop(userId: string): void {
+    this.#running.get(userId)?.controller.abort();
   }
 }

@@ -19,6 +19,7 @@ import { type Clock, systemClock } from '../../shared/node/systemClock.ts';
 import { storeStop } from '../library/storeStop.ts';
 import type { FileCheck } from '../files/ownFiles.ts';
 import type { CanvasAssetService } from '../canvas/assets/CanvasAssetService.ts';
+import { Recoveries } from '../generation/Recoveries.ts';
 import { describeFailure } from './describeFailure.ts';
 import type { ItemExecutionDependencies } from './ItemExecution.ts';
 import { OpenOrders } from './OpenOrders.ts';
@@ -84,7 +85,7 @@ export class CanvasWorkflowRunner {
   readonly #removedItems = new Map<string, CanvasQueueItem>();
   /** Pictures whose stop was taken back before it was over. */
   readonly #returningItems = new Set<string>();
-  readonly #userRecoveries = new Map<string, Promise<void>>();
+  readonly #recoveries = new Recoveries();
   /** What the last resumption of each user has seen: the library's changes so far, and the workflows not at rest. */
   readonly #resumed = new Map<string, { count: number; busyIds: string[] }>();
 
@@ -280,20 +281,16 @@ export class CanvasWorkflowRunner {
 
   /** Takes up the user's workflows. Often called: it leaves alone what is at work. */
   resumeForUser(userId: string): Promise<void> {
-    const recovery =
-      this.#userRecoveries.get(userId) ??
-      this.#resumeForUser(userId).finally(() => this.#userRecoveries.delete(userId));
-    this.#userRecoveries.set(userId, recovery);
-    return recovery;
+    return this.#recoveries.run(userId, (signal) => this.#resumeForUser(userId, signal));
   }
 
-  async #resumeForUser(userId: string): Promise<void> {
+  async #resumeForUser(userId: string, signal: AbortSignal): Promise<void> {
     this.#stops.suspendedUsers.delete(userId);
     await this.#database.recoverInterruptedCanvasWork(userId, this.#stops.executingItems);
     const count = this.#database.recordChanges?.count;
     const busyIds: string[] = [];
     for (const projectId of this.#listProjectsToResume(userId)) {
-      if (this.#stops.suspendedUsers.has(userId)) return;
+      if (signal.aborted) return;
       const { canvasKind, workflowSettings: settings } = this.#records.findHead(userId, projectId) ?? {};
       if (canvasKind !== 'infinite' || !settings) continue;
       if (!this.#resumed.has(userId) && settings.typedNodeId) await this.#dropHalfSentence(userId, projectId);
@@ -304,12 +301,12 @@ export class CanvasWorkflowRunner {
           .armWatcher(folder)
           .catch((error: unknown) => this.#setBlocked(userId, projectId, describeFailure(error)));
       }
-      if (this.#stops.suspendedUsers.has(userId)) return;
+      if (signal.aborted) return;
       this.#records.emitState(userId, projectId);
       // Until the user tries again, all would meet the same, one after the other.
       if (!this.#records.isOutOfCredits(userId, projectId)) this.#runProject(userId, projectId).catch(ignore);
     }
-    if (!this.#stops.suspendedUsers.has(userId) && count !== undefined) this.#resumed.set(userId, { count, busyIds });
+    if (!signal.aborted && count !== undefined) this.#resumed.set(userId, { count, busyIds });
   }
 
   /** The app has ended while a text was typed: what needs that text waits until the user runs it again. */
@@ -334,6 +331,7 @@ export class CanvasWorkflowRunner {
   /** The jobs in the cloud go on; their results are taken at the next resumption. */
   suspendUser(userId: string): void {
     this.#stops.suspendedUsers.add(userId);
+    this.#recoveries.stop(userId);
     this.#resumed.delete(userId);
     this.#watchFolders.closeAll(userId);
   }

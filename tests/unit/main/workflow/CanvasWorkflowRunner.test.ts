@@ -123,6 +123,18 @@ test('a sign-out while the cloud works, and a new start of the app, cost nothing
   expect(await studio.readCharge()).toBe(2 * price);
 });
 
+test('a sign-out in the middle of a resumption does not keep the next sign-in from going on', async () => {
+  const { runner, userId, projectId, waitFor } = await openWorkflow();
+  runner.suspendUser(userId);
+  await runner.enqueueFiles(userId, projectId, [photos[0]!]);
+  await runner.start(userId, projectId);
+  const cutShort = runner.resumeForUser(userId);
+  runner.suspendUser(userId);
+  await Promise.all([cutShort, runner.resumeForUser(userId)]);
+  await waitFor(areAll('completed'));
+  expect(await studio.readCharge()).toBe(2 * price);
+});
+
 const deadLine = () => Promise.reject(new TypeError('fetch failed'));
 const restartingBackend = async () => new Response('<html>', { status: 502 });
 test.each([
