@@ -2,7 +2,7 @@ import { isRemark } from './isRemark.ts';
 
 const amount = '\\d+(?:\\.\\d+)?';
 const price = [
-  `[¥￥$€£]\\s?${amount}|${amount}(?:元|包邮|/[件个只盒瓶])|\\d块\\d|\\d{2}块|价格? ?${amount}|^\\d+\\.9\\d?(?:$|.[个件只盒])`,
+  `[¥￥$€£]\\s?${amount}|${amount}(?:元|包邮|/[件个只盒瓶])|\\d块\\d|\\d{2}块|(?:价格?|装) ?${amount}|^\\d+\\.9\\d?(?:$|.[个件只盒])`,
   `${amount}[减送返抵]${amount}|满${amount}[减送返]|[立直券]减${amount}|直降${amount}|买.{1,2}送|第[\\d二两三][件个只盒瓶]|[\\d一二三五六七八九]折`,
   '包邮|批发价|\\d% ?off',
 ].join('|');

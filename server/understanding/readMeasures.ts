@@ -20,7 +20,9 @@ const asProduct = new RegExp(`${number}${times}${number}(?:${times}${number})?($
 /** The measures that the user tells: each by its name, or length × width × height. */
 export function readMeasures(wishes: string): Measure[] {
   const text = wishes.replace(/(\d)(公分|厘米|米|斤)半/g, '$1.5$2').replace(/(\d)米(\d)(?![\d.厘公cm])/g, '$1.$2米');
-  const [, long, wide, high, shared] = asProduct.exec(text) ?? [];
+  const [said, long, wide, high, shared] = asProduct.exec(text) ?? [];
+  // a tall round thing may be told by its height first
+  if (said && wide === high) return [{ name: '尺寸', value: said }];
   if (shared)
     return Object.entries({ 长: long, 宽: wide, 高: high }).flatMap(([name, size]) =>
       size ? { name, value: `${size} ${shared}` } : [],

@@ -26,7 +26,7 @@ const places: [scene: SceneName, names: string][] = [
 /** What a colour can be wished for that isn't the product's. */
 export const backdrop =
   '(?:背景墙?|底色|布景|场景|墙[面壁]?(?![贴纸布])|[台桌地]面|桌子|地[板毯]|(?:^|(?<=[色红橙黄绿蓝紫黑白灰]))[做当]?底(?![部座下盘盖价妆液]))';
-const kinds = '背景|场景|环境|氛围|风格?|感觉?|样子|效果|拍摄|实拍|那种|那样';
+const kinds = '背景|场景|环境|氛围|风格?|样子|效果|拍摄|实拍|那[种样].*';
 
 /** Whether a phrase is about one of these places, not about a thing that is named after it, as 沙滩裤. */
 export const isAt = (phrase: string, names: string): boolean =>

@@ -77,6 +77,6 @@ const listMark = /(?<![\p{L}\p{N}.])\d{1,2}(?:[.．](?!\d)|[、)）])|[①-⑳]|
 const splitPhrases = (text: string): string[] =>
   text
     .replace(/[\s，,]+(?=[换改]成)/g, '') // 背景太暗，换成白色
-    .split(/[，。；！？,;!?~…\n|]|\.(?!\d)|(?<=(?!价)\p{Script=Han})[ \t]+|[ \t]+(?=\p{Script=Han})/u)
+    .split(/[，。；！？,;!?~…\n|]|\.(?!\d)|(?<=(?![价装])\p{Script=Han})[ \t]+|[ \t]+(?=\p{Script=Han})/u)
     .map((phrase) => phrase.trim())
     .filter(Boolean);

@@ -51,6 +51,7 @@ test.each([
 test.each([
   ['主图要突出大容量', ['大容量']],
   ['价格写59元，加个促销价39.9元', ['价格59元', '促销价39.9元']],
+  ['一斤装 19.9 两斤装 35', ['一斤装 19.9', '两斤装 35']],
   ['支持4K，800x800，三个尺寸：小号12cm', ['支持4K', '小号12cm']],
   ['Winter Sale! $24.99，定金50抵100', ['$24.99', '定金50抵100']],
   ['产品名称：筋膜枪；卖点：1、力度大 2、噪音小', ['筋膜枪', '力度大', '噪音小']],
@@ -79,6 +80,7 @@ test('keeps apart what one text says of several things', () => {
   expect(readWishes('蓝色台灯放在花园里')).not.toHaveProperty('ground');
   expect(readWishes('换成红底')).toMatchObject({ ground: { hue: 4 }, paint: undefined });
   expect(readWishes('夜晚卧室，暖光')).toMatchObject({ place: 'wood', light: { tone: 'warm', strength: 'dim' } });
+  expect(readWishes('户外感觉，白色背景')).toMatchObject({ place: undefined, home: 'garden' });
   expect(readWishes('浅一点的绿色背景').ground).toEqual(readWishes('浅绿色背景').ground);
   expect(readWishes('颜色偏黄').light).toEqual({ tone: 'cool' });
   expect(readWishes('整体偏暖色调').light).toEqual({ tone: 'warm' });
@@ -126,6 +128,7 @@ test.each([
   ['展开180×60cm', ['长 180 cm', '宽 60 cm']],
   ['28cm×20cm×10cm', ['长 28 cm', '宽 20 cm', '高 10 cm']],
   ['直径20 厚2公分半', ['直径 20 公分', '厚 2.5 公分']],
+  ['尺寸 20*7*7cm', ['尺寸 20*7*7cm']],
   ['S码高20cm，L码高30cm，重1斤半', ['重 1.5 斤']],
   ['高20 宽10', ['高 20', '宽 10']],
   ['裙长有95、98、101三种', []],
