@@ -74,7 +74,7 @@ const ofWords = (
 ).map(([names, move]) => ({ names: new RegExp(`(?<![不别勿][^，。；\\s]{0,4})(?:${names})`, 'i'), move }));
 
 /** Something would have to happen before the camera: 打开盖子, 让它飞起来 */
-const action = /^[^不别勿镜光影]*(?:打开|[穿戴]上|[飞升跳跑走冲倒飘掉落甩扔掀拧弹拿端举][起出过下进上开到入满])/;
+const action = /^[^不别勿镜光影]*(?:打开|[穿戴]上|[飞升跳跑走冲倒飘掉落甩扔掀拧弹拿端举摆][起出过下进上开到入满动])/;
 
 /** By template: its own sentences, and the one that the prompt writer has for it. */
 const templates = videoPromptPresets.map(({ id, name, prompt }) => ({
