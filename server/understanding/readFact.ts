@@ -10,7 +10,7 @@ const units =
   '小时|分钟|天|年|毫安|mAh|[VWL]|ml|毫?升|k?g|克|公?斤|米|[cm]m|厘米|公分|%|寸|层|页|件|片|只|支|颗|不锈钢|银|h| ?(?:oz|inch|hours?|days?|years?)';
 const property = [
   '[防耐抗免][^止费看性心]|不(?:起|缩|掉|沾|粘|漏|伤|发|锈|褪|刺|勒|卡|臭|含)|无(?:添加|糖|谷|毒|异味|痕)',
-  '可(?:拆|折|水洗|机洗|调节|重复|伸缩|降解)|易(?:清|拆|收|携)|自动|一键|大容量|长续航|轻便|便携|超[轻薄静大长]',
+  '可(?:[拆折进水]|机洗|调节|重复|伸缩|降解)|易(?:清|拆|收|携)|自动|一键|大容量|长续航|轻便|便携|超[轻薄静大长]',
   '食品级|纯[棉银手]|真[皮丝]|手工|双层|加[厚绒宽]|新品(?:上市|首发)|限时|清仓|断码|工厂直[销供]',
   '(?:不锈钢|牛皮|陶瓷|硅胶|实木|隔热|保温|静音|透气)$|waterproof|wireless|portable|foldable',
 ].join('|');
@@ -24,10 +24,18 @@ const order =
 const technical = /^\d[kK]$|^\d+[:：x×*]\d+|\d秒|\d+[张版倍]|^\d+%$/;
 
 /** The phrase, when it is plainly a price, an amount or a property of the product that can stand on a picture. */
-export function readFact(phrase: string): string[] {
+function readFact(phrase: string): string[] {
   const said = phrase.replace(order, '').replace(/的$/, '');
   const isPlain = said.length <= 16 && !said.includes('的') && (plain.test(said) || code.test(said));
   return isPlain && !isRemark(said) && !technical.test(said) ? [said] : [];
+}
+
+/** Where one of a list is such, as in 吸力大、噪音低、续航60分钟, all of them are. */
+export function readFacts(phrase: string): string[] {
+  const points = phrase.split('、');
+  const facts = points.flatMap(readFact);
+  const isList = facts.length > 0 && points.every((point) => point.length <= 16 && !isRemark(point));
+  return isList ? points : facts;
 }
 
 /** An amount alone is no headline, but a price is one. */

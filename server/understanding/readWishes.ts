@@ -1,5 +1,5 @@
 import { findElsewhere, findImpossible } from './findImpossible.ts';
-import { readFact } from './readFact.ts';
+import { readFacts } from './readFact.ts';
 import { readFrame } from './readFrame.ts';
 import { readLight } from './readLight.ts';
 import { readMeasures } from './readMeasures.ts';
@@ -65,7 +65,7 @@ export function readWishes(text: string): Wishes {
     frame: merge(find(readFrame)),
     paint: find(readPaint).at(-1),
     ...written,
-    facts: [...written.facts, ...phrases.flatMap((phrase) => phrase.split('、')).flatMap(readFact)],
+    facts: [...written.facts, ...phrases.flatMap(readFacts)],
     measures: readMeasures(text),
     isWordless: written.words.length === 0 && wordless.test(text),
     keepsBackground: samePlace.test(text),
