@@ -1,4 +1,4 @@
-import { isHeadline } from '../understanding/readFact.ts';
+import { isHeadline } from '../understanding/readFacts.ts';
 import type { Wishes } from '../understanding/Wishes.ts';
 
 /** What the user says on a sheet, in exactly these words. */

@@ -20,13 +20,11 @@ const asProduct = new RegExp(`${number}${times}${number}(?:${times}${number})?($
 /** The measures that the user tells: each by its name, or length × width × height. */
 export function readMeasures(wishes: string): Measure[] {
   const text = wishes.replace(/(\d)(公分|厘米|米|斤)半/g, '$1.5$2').replace(/(\d)米(\d)(?![\d.厘公cm])/g, '$1.$2米');
-  const [said, long, wide, high, shared] = asProduct.exec(text) ?? [];
-  // a tall round thing may be told by its height first
-  if (said && wide === high) return [{ name: '尺寸', value: said }];
+  const [, long, wide, high, shared] = asProduct.exec(text) ?? [];
+  // of 20×7×7, the first may as well be the height
+  const sides = wide === high ? { 尺寸: [long, wide, high].join('×') } : { 长: long, 宽: wide, 高: high };
   if (shared)
-    return Object.entries({ 长: long, 宽: wide, 高: high }).flatMap(([name, size]) =>
-      size ? { name, value: `${size} ${shared}` } : [],
-    );
+    return Object.entries(sides).flatMap(([name, size]) => (size ? { name, value: `${size} ${shared}` } : []));
   const told = Array.from(text.matchAll(byName));
   const common = told.find(([, , , unit]) => unit)?.[3]; // 长30宽12高22cm
   const measures = told.map(([, side, size, unit = common, amount, much, own]) => {

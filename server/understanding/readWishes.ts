@@ -1,5 +1,5 @@
 import { findElsewhere, findImpossible } from './findImpossible.ts';
-import { readFacts } from './readFact.ts';
+import { readFacts } from './readFacts.ts';
 import { readFrame } from './readFrame.ts';
 import { readLight } from './readLight.ts';
 import { readMeasures } from './readMeasures.ts';

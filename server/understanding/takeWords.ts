@@ -1,4 +1,4 @@
-import { isOrder, isRemark } from './isRemark.ts';
+import { isRemark } from './isRemark.ts';
 import type { Corner, Wishes } from './Wishes.ts';
 
 const quoted = /([^，。；！\s“”"「」]*)[“"「『]([^“”"「」『』]{1,40})[”"」』]([^，。；！\s“”"「」]*)/g;
@@ -7,8 +7,8 @@ const isMentioned = /不|别|勿|保[持留]|[去删抹P]掉|[换改]成?|像|�
 
 const copy = '(?:副?标题|文案|文字|字幕|口号|标语|广告语|按钮|字样|title|headline|slogan|text)';
 const description = '(?:卖点|亮点|优势|特点|功能|活动(?:主题)?|品名|名称|品牌名?|店名|[几三]个点|色号)';
-/** Neither 写实 nor 写得大气 */
-const write = '写(?![得在法字作完错的点上明着]|[一两几三][下句行段]|清楚|[好大小](?:[看了点一]|$))';
+/** Not 写得大气 */
+const write = '写(?![得在法作完错的点上明着]|[一两几三][下句行段]|清楚)';
 /** What begins a list of words to print. */
 const label = new RegExp(
   `(?<![把不别没无勿][^，。；！\\s]{0,4})(?:${[
@@ -46,7 +46,7 @@ export function takeWords(text: string): Written & { rest: string } {
   for (const { 0: said, index } of rest.matchAll(label)) {
     const from = index + said.length;
     const list = /^[^。；！\n]*/.exec(rest.slice(from))![0];
-    const words = listWords(splitList(list), said.includes('标题') ? isOrder : isRemark);
+    const words = listWords(splitList(list), said.includes('标题'));
     const place = /[^，。；！\s]*$/.exec(rest.slice(0, index))![0] + said;
     const last = words.at(-1);
     if (last) take(index, from + list.indexOf(last) + last.length, words, place);
@@ -76,10 +76,10 @@ export function takeWords(text: string): Written & { rest: string } {
 const splitList = (text: string): string[] =>
   text.split(/[、，,]\s*|(?<=\p{Script=Han})\s+|\s+(?=\p{Script=Han})/u).map((item) => item.trim());
 
-/** As many as follow before the user speaks of something else; a title may say more than the rest. */
-function listWords(items: string[], isOther = isRemark): string[] {
+/** As many as follow before the user speaks of something else. */
+function listWords(items: string[], isTitle = false): string[] {
   const words = items.map((item) => item.replace(/就[行好]了?$/, '')).filter(Boolean);
-  const end = words.findIndex((word, index) => word.length > 20 || (index > 0 ? isRemark : isOther)(word));
+  const end = words.findIndex((word, index) => word.length > 20 || isRemark(word, isTitle && index === 0));
   return end < 0 ? words : words.slice(0, end);
 }
 

@@ -23,19 +23,12 @@ const order =
   /^.*(?:尺寸|参数)[：:]|^(?:主图)?(?:要|就|再|请)*(?:突出|强调|展示|体现|写上?|标上?|加[上个])(?:一下|[个一])?(?!分)|(?<=价格?)(?:写成?|标)(?=[¥￥\d])/g;
 const technical = /^\d[kK]$|^\d+[:：x×*]\d+|\d秒|\d+[张版倍]|^\d+%$/;
 
-/** The phrase, when it is plainly a price, an amount or a property of the product that can stand on a picture. */
-function readFact(phrase: string): string[] {
-  const said = phrase.replace(order, '').replace(/的$/, '');
-  const isPlain = said.length <= 16 && !said.includes('的') && (plain.test(said) || code.test(said));
-  return isPlain && !isRemark(said) && !technical.test(said) ? [said] : [];
-}
-
-/** Where one of a list is such, as in 吸力大、噪音低、续航60分钟, all of them are. */
+/** What can stand on a picture: plain prices, amounts and properties of the product, and lists in which there is one. */
 export function readFacts(phrase: string): string[] {
-  const points = phrase.split('、');
-  const facts = points.flatMap(readFact);
-  const isList = facts.length > 0 && points.every((point) => point.length <= 16 && !isRemark(point));
-  return isList ? points : facts;
+  const points = phrase.split('、').map((point) => point.replace(order, '').replace(/的$/, ''));
+  const clear = points.filter((point) => /^[^的]{1,16}$/.test(point) && !isRemark(point) && !technical.test(point));
+  const facts = clear.filter((point) => plain.test(point) || code.test(point));
+  return facts.length > 0 && clear.length === points.length ? points : facts;
 }
 
 /** An amount alone is no headline, but a price is one. */
