@@ -9,7 +9,7 @@ import { GraphExecution, type GraphOutcome } from './GraphExecution.ts';
 import type { OpenOrders } from './OpenOrders.ts';
 import type { ReportDetails, RunnerRecords } from './RunnerRecords.ts';
 import type { RunnerStops } from './RunnerStops.ts';
-import { CancelRequested, ObstacleMet, PauseRequested } from './workflowStops.ts';
+import { ObstacleMet, PauseRequested } from './workflowStops.ts';
 
 export interface ItemExecutionDependencies {
   runner: CanvasRunnerDependencies;
@@ -95,7 +95,7 @@ export class ItemExecution {
       if (stops.removedProjects.has(projectId) || !records.hasProject(userId, projectId)) throw error;
       // What was ordered in the moment of the stop.
       if (this.#isUnwanted()) await openOrders.cancel(item);
-      if (error instanceof CancelRequested || stops.canceledItems.has(item.id)) {
+      if (stops.canceledItems.has(item.id)) {
         await records.storeRun({ ...run, status: 'canceled', finishedAt: new Date().toISOString() });
         await records.storeItem({ ...item, status: 'canceled' });
         return runner.database.transitionCanvasRunSteps(run.id, 'canceled');
