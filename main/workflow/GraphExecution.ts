@@ -45,11 +45,12 @@ export class GraphExecution {
       links.filter(({ toNodeId }) => toNodeId === node.id).map(({ fromNodeId }) => fromNodeId);
     const dependencies = listRunDependencies([...executableIds], edges);
 
-    // A workflow that stops at the first failure orders nothing more until the user retries.
-    const mayGoOn = (): boolean => (settings.continueOnError ?? true) || !executable.some(({ id }) => isFailed(id));
+    // A workflow that stops at the first failure begins nothing more until the user retries. What was cut off goes on.
+    const mayBegin = (): boolean => (settings.continueOnError ?? true) || !executable.some(({ id }) => isFailed(id));
+    const isDue = ({ id }: WorkflowNode): boolean => !isSettled(id) && (steps.has(id) || mayBegin());
     const listReady = (): WorkflowNode[] =>
-      executable.filter((node) => !isSettled(node.id) && listSources(node, dependencies).every(isSettled));
-    for (let ready = listReady(); ready.length > 0 && mayGoOn(); ready = listReady()) {
+      executable.filter((node) => isDue(node) && listSources(node, dependencies).every(isSettled));
+    for (let ready = listReady(); ready.length > 0; ready = listReady()) {
       assertCanContinue();
       const batch = ready.slice(0, toParallelNodes(settings.maxParallelNodes));
       const outcomes = await Promise.allSettled(
@@ -72,7 +73,7 @@ export class GraphExecution {
   }
 
   async #execute(node: WorkflowNode): Promise<void> {
-    const { steps, assertCanContinue, isPatient, item, dependencies } = this.#context;
+    const { steps, assertCanContinue, item, dependencies } = this.#context;
     const execution = new NodeExecution(this.#context, node);
     try {
       steps.set(node.id, await execution.executeNode());
@@ -87,7 +88,7 @@ export class GraphExecution {
       const isOpen = dependencies.database.hasUnsettledJobForIdempotencyKeys(item.userId, keys);
       const fate = judgeFailure(standing ?? met, isOpen);
       if (!isOpen && fate !== 'failed') await execution.reset();
-      if (isWaiting(fate) && (standing || isOpen || isPatient())) throw new ObstacleMet(fate);
+      if (isWaiting(fate)) throw new ObstacleMet(fate);
       if (fate === 'unpaid') throw error;
       if (isBlockingInWords(error)) throw new ObstacleError('credits', error.message);
       await this.#saveFailedStep(execution.step, `${node.title}：${describeFailure(error)}`);

@@ -21,9 +21,6 @@ export interface ItemExecutionDependencies {
 /** Whether the project takes up further pictures: now, once an obstacle is gone, or not by itself. */
 export type ItemOutcome = 'goOn' | 'stop' | PassingObstacle;
 
-/** So often an item that was cut off goes on by itself, although nothing else is in the way. */
-const patience = 8;
-
 /** Takes one queued picture through its project's workflow. */
 export class ItemExecution {
   readonly #queued: CanvasQueueItem;
@@ -123,11 +120,6 @@ export class ItemExecution {
       agreedPoints,
       steps: new Map(runner.database.listCanvasRunSteps(run.id).map((step) => [step.nodeId, step])),
       assertCanContinue: () => stops.assertCanContinue(item),
-      isPatient: () => {
-        const count = (records.setbacks.get(item.id) ?? 0) + 1;
-        records.setbacks.set(item.id, count);
-        return count <= patience;
-      },
       requireProject: () => records.requireProject(userId, projectId),
       report: (step) => report({ queueItem: item, run, step }),
       noteObstacle: (obstacle) => {
@@ -142,7 +134,6 @@ export class ItemExecution {
 
   async #settle(item: CanvasQueueItem, run: CanvasWorkflowRun, error: string | undefined): Promise<void> {
     const { records } = this.#dependencies;
-    records.setbacks.delete(item.id);
     // Together: an item whose run alone has ended would go through a new one, and be paid again.
     const [settledRun, queueItem] = await Promise.all([
       records.storeRun({ ...run, finishedAt: new Date().toISOString() }),

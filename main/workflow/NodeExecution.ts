@@ -36,8 +36,6 @@ export interface RunContext {
   steps: Map<string, CanvasRunStep>;
   /** Throws when the run must not go on. */
   assertCanContinue: () => void;
-  /** Whether the run waits once more for something that is over already: it may be the run's own. */
-  isPatient: () => boolean;
   requireProject: () => CanvasProject;
   report: (step: CanvasRunStep) => void;
   /** For what keeps the cloud from taking an order; without one it is over. */

@@ -19,8 +19,6 @@ export type ReportDetails = Omit<CanvasRunnerProgress, 'projectId' | 'state'>;
 export class RunnerRecords {
   /** What projects wait for. */
   readonly obstacles = new Map<string, PassingObstacle>();
-  /** How often items were cut off by something that was over at once. */
-  readonly setbacks = new Map<string, number>();
   readonly #database: RunnerLibrary;
   readonly #onProgress: (progress: CanvasRunnerProgress) => void;
 

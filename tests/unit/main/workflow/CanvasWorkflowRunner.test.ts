@@ -4,6 +4,7 @@ import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { AppDatabase } from '../../../../main/library/AppDatabase.ts';
 import { CanvasWorkflowRunner } from '../../../../main/workflow/CanvasWorkflowRunner.ts';
+import { ObstacleError } from '../../../../shared/obstacles.ts';
 import type {
   CanvasRunnerProgress,
   CanvasRunStep,
@@ -135,7 +136,7 @@ test('a sign-out in the middle of a resumption does not keep the next sign-in fr
   expect(await studio.readCharge()).toBe(2 * price);
 });
 
-const deadLine = () => Promise.reject(new TypeError('fetch failed'));
+const deadLine = () => Promise.reject(new ObstacleError('line', 'socket hang up'));
 const restartingBackend = async () => new Response('<html>', { status: 502 });
 test.each([
   ['the line is dead', 1, deadLine],
@@ -153,19 +154,51 @@ test.each([
   expect(await studio.readCharge()).toBe(2 * photos.length * price);
 });
 
-test.each([
-  ['once', 1, 'completed', 2 * price],
-  ['again and again', Infinity, 'failed', 0],
-])('a product that a passing fault meets %s ends as it should', async (_often, last, status, charge) => {
+test('a product that a passing fault meets again and again is made in the end', async () => {
   const { runner, userId, projectId, waitFor } = await openWorkflow();
   let count = 0;
   // The second look at the same list finds the cloud in order.
-  const isHit = (path: string): boolean => path === '/api/models/images' && (count += 1) % 2 === 1 && count <= last;
+  const isHit = (path: string): boolean => path === '/api/models/images' && (count += 1) % 2 === 1 && count < 40;
   studio.meddle((path, send) => (isHit(path) ? deadLine() : send()));
   await runner.enqueueFiles(userId, projectId, [photos[0]!]);
   await runner.start(userId, projectId);
-  await waitFor(areAll(status));
-  expect(await studio.readCharge()).toBe(charge);
+  await waitFor(areAll('completed'));
+  expect(await studio.readCharge()).toBe(2 * price);
+});
+
+test('a failure beside it keeps nothing back that a cut line has only held up', async () => {
+  const { runner, userId, projectId, read, waitFor } = await openWorkflow({
+    continueOnError: false,
+    maxParallelNodes: 3,
+  });
+  const { database } = studio;
+  const project = database.getCanvasProject(userId, projectId)!;
+  const [queue, first] = project.workflowNodes;
+  const [edge] = project.workflowEdges;
+  const ids = ['first', 'ordered', 'unsent'];
+  await database.saveCanvasProject(userId, {
+    ...project,
+    workflowNodes: [queue!, ...ids.map((id) => ({ ...first!, id, prompt: id }))],
+    workflowEdges: ids.map((id) => ({ ...edge!, id, toNodeId: id })),
+  });
+  standIn.control.job({ next: { make: 0, status: 'failed' } });
+  standIn.control.job({ next: { hold: true } });
+  let uploads = 0;
+  studio.meddle((path, send) => (path.startsWith('/files/') && (uploads += 1) > 2 ? deadLine() : send()));
+  await runner.enqueueFiles(userId, projectId, [photos[0]!]);
+  await runner.start(userId, projectId);
+  await waitFor((steps) => steps.some(({ status }) => status === 'failed'));
+  studio.meddle(deadLine);
+  await waitFor((_steps, [status]) => status === 'pending');
+  studio.meddle((_path, send) => send());
+  standIn.control.release();
+  await waitFor((_steps, [status]) => status !== 'pending' && status !== 'running');
+  expect(
+    read()
+      .steps.map(({ status }) => status)
+      .toSorted(),
+  ).toEqual(['completed', 'completed', 'failed']);
+  expect(await studio.readCharge()).toBe(2 * price);
 });
 
 test('products whose jobs the cloud denies hold up no others', async () => {
