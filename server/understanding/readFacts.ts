@@ -20,7 +20,7 @@ const plain = new RegExp(`^.{0,8}?(?:${price})|^\\D{0,6}${amount}(?:${units})(?!
 const code = /^(?:支持)?(?:[A-Z]+\d+[A-Z]*|\d[A-Z]|[A-Z]{3}-[A-Z])$/;
 /** 主图要突出大容量, 加个促销价39.9元, 价格写59元 */
 const order =
-  /^.*(?:尺寸|参数)[：:]|^(?:主图)?(?:要|就|再|请)*(?:突出|强调|展示|体现|写上?|标上?|加[上个])(?:一下|[个一])?(?!分)|(?<=价格?)(?:写成?|标)(?=[¥￥\d])/g;
+  /^.*(?:尺寸|参数)[：:]|^(?:主图)?(?:要|就|再|请)*(?:突出|强调|展示|体现|写上?|标[上注]?|加[上个])(?:一下|[个一])?(?!分)|(?<=价格?)(?:写成?|标)(?=[¥￥\d])/g;
 const technical = /^\d[kK]$|^\d+[:：x×*]\d+|\d秒|\d+[张版倍]|^\d+%$/;
 
 /** What can stand on a picture: plain prices, amounts and properties of the product, and lists in which there is one. */
