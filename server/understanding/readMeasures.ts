@@ -23,14 +23,16 @@ export function readMeasures(wishes: string): Measure[] {
   const [, long, wide, high, shared] = asProduct.exec(text) ?? [];
   // of 20×7×7, the first may as well be the height
   const sides = wide === high ? { 尺寸: [long, wide, high].join('×') } : { 长: long, 宽: wide, 高: high };
-  if (shared)
-    return Object.entries(sides).flatMap(([name, size]) => (size ? { name, value: `${size} ${shared}` } : []));
+  const sized = Object.entries(sides).flatMap(([name, size]) =>
+    shared && size ? { name, value: `${size} ${shared}` } : [],
+  );
   const told = Array.from(text.matchAll(byName));
   const common = told.find(([, , , unit]) => unit)?.[3]; // 长30宽12高22cm
-  const measures = told.map(([, side, size, unit = common, amount, much, own]) => {
+  const named = told.map(([, side, size, unit = common, amount, much, own]) => {
     if (amount) return { name: amount, value: `${much} ${own}` };
     return { name: side!, value: unit ? `${size} ${unit}` : size! };
   });
   // told twice, they are those of several sizes
-  return measures.filter(({ name }) => measures.filter((other) => other.name === name).length === 1);
+  const measures = [...sized, ...named];
+  return measures.filter((one) => sized.includes(one) || measures.filter(({ name }) => name === one.name).length === 1);
 }
