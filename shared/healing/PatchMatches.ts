@@ -1,4 +1,3 @@
-import { neighbourOffsets } from './SmartFillState.ts';
 import { findInside, listPixels, patchReach, pixelStates, type WoundLevel } from './WoundLevel.ts';
 
 const guessedPlaces = 1000;
@@ -46,9 +45,10 @@ export class PatchMatches {
     const places = listPixels(isSource, 1);
     const step = Math.ceil(places.length / guessedPlaces);
     const drawn = places.filter((_, index) => index % step === 0);
+    const around = [-width - 1, -width, 1 - width, -1, 1, width - 1, width, width + 1];
     let open = [...wound];
     while (open.length > 0) {
-      const edge = open.filter((pixel) => neighbourOffsets.some(([dx, dy]) => this.#isKnown[pixel + dy * width + dx]));
+      const edge = open.filter((pixel) => around.some((offset) => this.#isKnown[pixel + offset]));
       const ring = edge.length > 0 ? edge : open; // surrounded by nothing
       for (const pixel of ring) {
         this.#costs[pixel] = Infinity;

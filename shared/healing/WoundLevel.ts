@@ -1,11 +1,14 @@
-import type { CoverageMask } from '../pixels/CoverageMask.ts';
-import type { CanvasSize } from '../document/PersonalCanvasDocument.ts';
-import type { RasterImage } from '../pixels/RasterImage.ts';
-
 /** How far a patch reaches from its middle. */
 export const patchReach = 3;
 
 export const pixelStates = { healthy: 0, wounded: 1, missing: 2 } as const;
+
+/** Four bytes for each pixel, red, green, blue and alpha. */
+export interface Picture {
+  width: number;
+  height: number;
+  data: Uint8ClampedArray;
+}
 
 /** A wounded picture at one of its sizes. A border of missing pixels keeps every patch inside. */
 export interface WoundLevel {
@@ -20,7 +23,7 @@ export interface WoundLevel {
   isSource: Uint8Array;
 }
 
-export function createWoundLevel(image: RasterImage, mask: CoverageMask): WoundLevel {
+export function createWoundLevel(image: Picture, mask: Uint8Array): WoundLevel {
   const level = createEmptyLevel(image.width, image.height);
   for (let y = 0; y < image.height; y += 1) {
     const start = y * image.width;
@@ -73,7 +76,7 @@ function takeMean(colours: Float32Array, pixel: number, large: WoundLevel, first
   for (let channel = 0; channel < 4; channel += 1) colours[pixel * 4 + channel]! /= count;
 }
 
-export const findInside = ({ width }: CanvasSize, x: number, y: number): number =>
+export const findInside = ({ width }: Pick<WoundLevel, 'width'>, x: number, y: number): number =>
   (y + patchReach) * width + x + patchReach;
 
 function createEmptyLevel(innerWidth: number, innerHeight: number): Omit<WoundLevel, 'wound' | 'isSource'> {

@@ -1,5 +1,5 @@
-import { smoothCells } from '../brushes/spreadInward.ts';
 import type { PatchMatches } from './PatchMatches.ts';
+import { smoothCells } from './smoothCells.ts';
 import { pixelStates } from './WoundLevel.ts';
 
 /** Of the squared difference; a stronger one is no light, but the rest of an object that the stroke has missed. */
