@@ -1,6 +1,8 @@
 import { findInside, listPixels, patchReach, pixelStates, type WoundLevel } from './WoundLevel.ts';
 
 const guessedPlaces = 1000;
+/** For the whole wound; only one with hardly anything around it is still large where its places are guessed. */
+const mostGuesses = 16_000_000;
 const randomTries = 4;
 const pixelsAtOnce = 4096;
 const patchSide = 2 * patchReach + 1;
@@ -43,17 +45,20 @@ export class PatchMatches {
   guess(): void {
     const { colours, width, wound, isSource } = this.level;
     const places = listPixels(isSource, 1);
-    const step = Math.ceil(places.length / guessedPlaces);
+    const step = Math.ceil(places.length / Math.min(guessedPlaces, mostGuesses / wound.length));
     const drawn = places.filter((_, index) => index % step === 0);
     const around = [-width - 1, -width, 1 - width, -1, 1, width - 1, width, width + 1];
+    let [likely] = drawn;
     let open = [...wound];
     while (open.length > 0) {
       const edge = open.filter((pixel) => around.some((offset) => this.#isKnown[pixel + offset]));
       const ring = edge.length > 0 ? edge : open; // surrounded by nothing
       for (const pixel of ring) {
         this.#costs[pixel] = Infinity;
+        this.#try(pixel, likely!); // leaves most of the others after a few comparisons
         for (const place of drawn) this.#try(pixel, place);
-        const shown = this.sources[pixel]! * 4;
+        likely = this.sources[pixel]!;
+        const shown = likely * 4;
         colours.copyWithin(pixel * 4, shown, shown + 4);
       }
       for (const pixel of ring) this.#isKnown[pixel] = 1;

@@ -17,6 +17,8 @@ const distanceCost = 0.01;
 const fewestWounded = 100;
 /** The smaller the picture, the more patches have to come to agree, and the less a round costs. */
 const roundsPerHalving = 4;
+/** Pixels that all rounds of a level may renew together; more take seconds longer and look the same. */
+const mostRenewed = 100_000;
 
 /**
  * Heals the masked pixels with patches of their surroundings that fit together: first in a small picture, where edges
@@ -39,7 +41,10 @@ export async function healPixels(
     if (smaller) matches.enlarge(smaller);
     else matches.guess();
     // The places found at half the size are right at full size; to look there again would choose those with less grain.
-    const rounds = roundsPerHalving * (smaller ? index : levels.length);
+    const rounds = Math.min(
+      roundsPerHalving * (smaller ? index : levels.length),
+      Math.ceil(mostRenewed / level.wound.length),
+    );
     for (let round = 0; round < rounds; round += 1) {
       for (const done of matches.improve()) await onStep(0.5 ** Math.max(index, 1) * (1 + (round + done) / rounds));
       matches.blend();
