@@ -83,7 +83,11 @@ async function applyEdit({ prompt, transparent, seed }: ImageRequest, picture: R
   const { text, impossible, elsewhere, words, place, ground, paint, light } = wishes;
   if (transparent || kind.includes('透明背景')) return removeBackground(picture);
   if (new Set(notes.map(nameEdit)).size > 1) throw new Refusal(unlike);
-  if (free && (kind.startsWith('删除') || asksToRemove.test(text))) return fromRaster(await healRegion(picture, free));
+  if (free && (kind.startsWith('删除') || asksToRemove.test(text))) {
+    const healed = await healRegion(picture, free);
+    if (healed === picture) throw new Refusal(unmarked);
+    return fromRaster(healed);
+  }
   if (impossible || elsewhere || words.length > 0) throw new Refusal(unableToEdit);
   if (kind.startsWith('重做商品背景') || place || ground || asksForBackground.test(text))
     return replaceBackground(picture, wishes, seed);

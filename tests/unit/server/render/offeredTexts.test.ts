@@ -106,7 +106,8 @@ test('films move as the app proposes', async () => {
 test('edits do what their fields give as an example', async () => {
   const edits = examples.filter(({ file }) => file.includes('ai-edit'));
   expect(edits.length).toBe(2);
-  const mask = await sharp({ create: { width: 300, height: 400, channels: 4, background: '#0000' } })
+  const mask = await sharp({ create: { width: 200, height: 300, channels: 4, background: '#0000' } })
+    .extend({ top: 50, bottom: 50, left: 50, right: 50, background: 'white' })
     .png()
     .toBuffer();
   for (const { file, example } of edits) {

@@ -147,6 +147,33 @@ describe('an edit', () => {
     expect(changed.free).toBeGreaterThan(1000);
   });
 
+  test('removes a word without a trace, and nothing comes from the words around it', async () => {
+    const word = (y: number) =>
+      `<path d="M60 ${y}v20m14 0v-20m14 0v20m14 0v-20m14 0v20m14 0v-20" stroke="#222" stroke-width="5"/>`;
+    const drawing = (...rows: number[]) =>
+      Buffer.from(
+        `<svg xmlns="http://www.w3.org/2000/svg" width="300" height="400"><linearGradient id="a"><stop stop-color="#eee"/><stop offset="1" stop-color="#aaa"/></linearGradient><path fill="url(#a)" d="M0 0h300v400H0z"/>${rows.map(word).join('')}</svg>`,
+      );
+    const order = {
+      ...edit,
+      prompt: '去掉文字',
+      source: await sharp(drawing(150, 190, 230))
+        .png()
+        .toBuffer(),
+    };
+    const mask = await maskOf('M50 184h94v32h-94z');
+    const [expected, result] = await Promise.all(
+      [drawing(150, 230), await renderImage({ ...order, mask })].map(readPixels),
+    );
+    const errors = Array.from({ length: 94 * 32 }, (_, at) => {
+      const [x, y] = [50 + (at % 94), 184 + Math.floor(at / 94)];
+      return Math.abs(result!.at(x, y)[0]! - expected!.at(x, y)[0]!);
+    });
+    expect(Math.max(...errors)).toBeLessThan(8);
+    // with everything marked, nothing is left to go on with
+    await expect(renderImage({ ...order, mask: await maskOf('M0 0h300v400h-300z') })).rejects.toThrow('本次不会扣费');
+  });
+
   test('of a large photo keeps its size and colours', async () => {
     const noise = { type: 'gaussian', mean: 128, sigma: 60 } as const;
     const create = { width: 3000, height: 2400, channels: 3, background: '#808080', noise } as const;
