@@ -1,6 +1,8 @@
 import { assertAgreedPrice } from '../../../shared/assertAgreedPrice.ts';
 import { describeJobErrors } from '../../../shared/describeJobErrors.ts';
 import { estimateOrderCost } from '../../../shared/infiniteCanvas/estimateOrderCost.ts';
+import { isWaiting, judgeFailure } from '../../../shared/judgeFailure.ts';
+import { readObstacle, waitingTexts } from '../../../shared/obstacles.ts';
 import { createPromptIdempotencyKey } from '../../../shared/promptIdempotencyKey.ts';
 import type { GenerationJob, ProductShotRequest } from '../../../shared/records/generation.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
@@ -28,13 +30,16 @@ export interface LocalNodeRun {
   onResults: (patch: Partial<WorkflowNode>) => void;
 }
 
+/** Until a node asks again for what a cut line has kept from it, in milliseconds. */
+const pause = 2000;
+
 const hasResults = ({ results }: GenerationJob): boolean => results.length > 0;
 /** Made before, and put into the recycle bin by the user. */
 const isThrownAway = (job: GenerationJob): boolean =>
   job.mediaType === 'image' && !hasResults(job) && Boolean(job.trashedResults?.length);
 
 /** Orders what single nodes make. Every order has a key of its own, by which it is paid once and can be cancelled. */
-export function createNodeRequests({ store, bridge, showCanvasMessage }: CanvasContext) {
+export function createNodeRequests({ store, bridge, localGenerations, showCanvasMessage }: CanvasContext) {
   async function executeTextNode({ generation, node, nodes, edges, onResults }: LocalNodeRun): Promise<void> {
     const { promptServiceConfig, onRefreshStatus } = store.get().props;
     const model = resolveTextNodeModel(node, listTextNodeModels(promptServiceConfig));
@@ -114,12 +119,31 @@ export function createNodeRequests({ store, bridge, showCanvasMessage }: CanvasC
     return estimateOrderCost(node, order, catalogues);
   }
 
-  /** An order that has been placed before is answered by the job that it has made. */
+  /**
+   * An order that has been placed before is answered by the job that it has made. While the cloud may be at work on it, the
+   * node waits for it, however often the line breaks.
+   */
   async function placeOrder({ generation }: LocalNodeRun, order: NodeOrder, jobId?: string): Promise<GenerationJob> {
     const isVideo = isVideoOrder(order);
     openRequest(generation, order.idempotencyKey!, isVideo ? '视频生成已取消。' : '图片生成已取消。');
     generation.jobId = jobId;
-    return isVideo ? bridge.generateProductVideo(order) : bridge.generateProductShots(order);
+    for (;;) {
+      try {
+        return await (isVideo ? bridge.generateProductVideo(order) : bridge.generateProductShots(order));
+      } catch (error) {
+        const isOrdered = await isOpen(order);
+        const fate = judgeFailure(readObstacle(error), isOrdered);
+        if (!isOrdered || !isWaiting(fate)) throw error;
+        showCanvasMessage(waitingTexts[fate]);
+        await new Promise((resolve) => setTimeout(resolve, pause));
+        if (localGenerations.get(generation.nodeId) !== generation) throw error; // another user may have come
+      }
+    }
+  }
+
+  async function isOpen({ idempotencyKey }: NodeOrder): Promise<boolean> {
+    const jobs = await bridge.listHistory('without-prompts').catch(() => []);
+    return jobs.some((job) => isActiveJob(job) && job.request.idempotencyKey === idempotencyKey);
   }
 
   return { executeTextNode, executeGenerationNode };

@@ -252,6 +252,7 @@ export function createNodeRuns(
         true,
       ),
       () => store.get().props.onGenerationActivityChange(false),
+      () => localGenerations.clear(), // whatever still comes is brought in when the project is opened again
     );
 
   return { findRunControl, runCanvasNode, runOrAwaitNode, start };

@@ -16,6 +16,7 @@ import { estimateRangePoints } from '../../../../renderer/infinite-canvas/runs/c
 import { deriveNodeOrders } from '../../../../renderer/infinite-canvas/runs/nodeCosts.ts';
 import { showProduct } from '../../../../renderer/infinite-canvas/runs/runSelection.ts';
 import { announceReceivedWorks } from '../../../../renderer/page/receivedWorks.ts';
+import { ObstacleError } from '../../../../shared/obstacles.ts';
 import type { ManagedVideoModel } from '../../../../shared/records/models.ts';
 import type {
   CanvasQueueItem,
@@ -200,6 +201,37 @@ test('a node that the death of the app cut off has what it ordered, and orders o
   expect(findNode('scene')).toMatchObject({ status: 'done', error: undefined });
   expect(findNode('scene').resultPaths).toHaveLength(3);
   expect(await studio.readCharge()).toBe(3 * price);
+});
+
+test('a card has what the cloud makes while the line is cut, and orders the rest', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal', 'red');
+  standIn.control.job({ next: { hold: true } });
+  const run = canvas.runs.runCanvasNode('scene');
+  await vi.waitUntil(() => studio.database.listPendingImageJobs(studio.userId)[0]?.remoteJobId);
+  studio.meddle(() => Promise.reject(new ObstacleError('line', 'socket hang up')));
+  await vi.waitUntil(() => readMessage().includes('恢复连接后会自动继续'));
+  expect(findNode('scene').status).toBe('running');
+  studio.meddle((_path, send) => send());
+  standIn.control.release();
+  await run;
+  expect(findNode('scene')).toMatchObject({ status: 'done', error: undefined });
+  expect(findNode('scene').resultPaths).toHaveLength(2);
+  expect(await studio.readCharge()).toBe(2 * price);
+});
+
+test('a card has at the next start what the cloud was making when the user left', async () => {
+  draw([makeNode('scene', 'textToImage', shot)], []);
+  standIn.control.job({ next: { hold: true } });
+  void canvas.runs.runCanvasNode('scene');
+  await vi.waitUntil(() => studio.database.listPendingImageJobs(studio.userId)[0]?.remoteJobId);
+  await studio.images.suspendUser(studio.userId);
+  await vi.waitUntil(() => readMessage().includes('自动继续'));
+  standIn.control.release();
+  await restart();
+  await vi.waitUntil(() => findNode('scene').status === 'done');
+  expect(findNode('scene').resultPaths).toHaveLength(1);
+  expect(await studio.readCharge()).toBe(price);
 });
 
 test('a node that is called off right after a restart has what it had ordered before', async () => {
