@@ -151,8 +151,9 @@ export class CanvasAiEditRun {
   async #settleFailure(failure: unknown): Promise<void> {
     const task = this.#task;
     task.status = task.cancelRequested ? 'canceled' : 'failed';
-    if (task.cancelRequested) task.recoverable = false;
-    if (!isWaiting(judgeOrder(failure, task.remoteJobId !== undefined))) task.isRefused = true;
+    // What was refused is ordered again only when the user confirms it again.
+    if (task.cancelRequested || !isWaiting(judgeOrder(failure, task.remoteJobId !== undefined)))
+      task.recoverable = false;
     task.errorMessage = describeTaskFailure(failure, cutOff);
     await this.#dependencies.save(task).catch(ignore); // The page hears of the failure itself.
   }

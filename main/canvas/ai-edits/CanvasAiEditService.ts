@@ -187,7 +187,6 @@ export class CanvasAiEditService {
     if (active) return active;
     task.status = 'running';
     delete task.errorMessage;
-    delete task.isRefused;
     const { backend, productShotService, canvasAssetService } = this.#options;
     const run = new CanvasAiEditRun(task, {
       backend,

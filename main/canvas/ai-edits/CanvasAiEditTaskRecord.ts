@@ -6,8 +6,6 @@ export interface CanvasAiEditTaskRecord extends Omit<CanvasAiEditTask, 'prompt' 
   quote: CanvasAiEditQuote;
   productRequest: ProductShotRequest;
   cancelRequested: boolean;
-  /** Its order has ended without a picture: the same edit needs another one. */
-  isRefused?: boolean;
 }
 
 const statuses = new Set(['running', 'completed', 'failed', 'canceled', 'claimed']);
@@ -33,12 +31,12 @@ export function isUnfinished({ status, recoverable }: CanvasAiEditTaskRecord): b
 
 /** Whether its image job is still to bring a picture that somebody wants. */
 export function isAwaited(task: CanvasAiEditTaskRecord): boolean {
-  return isUnfinished(task) && !task.isRefused && !task.cancelRequested;
+  return isUnfinished(task) && !task.cancelRequested;
 }
 
 /** What the page gets to see: always a copy. */
 export function toPageTask(record: CanvasAiEditTaskRecord): CanvasAiEditTask {
-  const { quote, productRequest, cancelRequested: _c, isRefused: _r, ...task } = structuredClone(record);
+  const { quote, productRequest, cancelRequested: _, ...task } = structuredClone(record);
   const { quality, aspectRatio } = quote;
   return { ...task, prompt: productRequest.productBrief ?? '', quality, aspectRatio };
 }

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { CanvasAiEditService } from '../../../../main/canvas/ai-edits/CanvasAiEditService.ts';
+import { ObstacleError } from '../../../../shared/obstacles.ts';
 import type {
   CanvasAiEditConfirmRequest,
   CanvasAiEditQuote,
@@ -271,6 +272,22 @@ test('an edit that was refused is ordered again only when the user confirms it a
     (await studio.canvasEdits.listTasks(studio.userId)).every((task) => !task.recoverable),
   );
   expect(await studio.readCharge()).toBe(price);
+});
+
+test('an edit whose photo the line has kept goes on by itself, but not at a higher price', async () => {
+  const cut = new ObstacleError('line', 'read ECONNRESET');
+  studio.meddle((path, send) => (path.startsWith('/api/generation/input-assets') ? Promise.reject(cut) : send()));
+  await order().catch(ignore);
+  expect(await readTask()).toMatchObject({ errorMessage: expect.stringContaining('检查网络连接'), recoverable: true });
+  studio.meddle((_path, send) => send());
+  standIn.control.switch({ prices: 2 });
+  await studio.canvasEdits.resumeForUser(studio.userId);
+  await vi.waitUntil(() => !studio.canvasEdits.hasActiveWork());
+  expect(await readTask()).toMatchObject({
+    errorMessage: expect.stringContaining(`${price}积分涨到 ${2 * price}积分`),
+    recoverable: false,
+  });
+  expect(await studio.readCharge()).toBe(0);
 });
 
 test('an edit that was removed before it could be ordered is not made', async () => {
