@@ -114,7 +114,11 @@ async function chooseLayout({ cutOut, size, variant }: Shot, template: SheetTemp
       windows,
       windows.map(({ at }) => at),
     );
-    if (details.length === windows.length) return { layout, details };
+    if (details.length === windows.length) {
+      // else their lines would cross
+      if (layout.hasLeaders) details.sort((one, other) => one.spot.y - other.spot.y);
+      return { layout, details };
+    }
     count = details.length;
   }
 }
@@ -260,11 +264,13 @@ function measure(product: Place, words: SheetWords, scale: number, size: Size, a
     const text = told.map(({ name, value = '' }) => `${name} ${value}`.trim()).join(' · ');
     return write({ text, x: centre, base, height: typeSizes.label * scale, anchor: 'middle' });
   };
-  const [besides, middle] = [isAtLeft ? x - gap * 0.4 : x + gap, top + height / 2];
+  const [besides, middle] = [isAtLeft ? x - gap * 0.7 : x + gap * 0.7, top + height / 2];
+  // a name without its number would lie on its side
+  const turn = high ? `rotate(-90 ${besides} ${middle})` : '';
   return [
     upright
       ? draw(`M${x} ${top}V${top + height}M${x - mark} ${top}h${2 * mark}M${x - mark} ${top + height}h${2 * mark}`) +
-        `<g transform="rotate(-90 ${besides} ${middle})">${label([upright], besides, middle)}</g>`
+        `<g transform="${turn}">${label([upright], besides, middle + gap * 0.22)}</g>`
       : '',
     level
       ? draw(`M${left} ${y}H${left + width}M${left} ${y - mark}v${2 * mark}M${left + width} ${y - mark}v${2 * mark}`) +
