@@ -10,7 +10,7 @@ import { stillPath } from './stillPath.ts';
 const wares: [form: string | undefined, end: RegExp][] = [
   [undefined, /(?:奶|酒|开|花洒)瓶|(?:酒|纸|玻璃|高脚)杯|(?:投影|舞台|美甲|日光|手电|落地|吊|壁|夜|露营|太阳能|球)灯/g],
   ['tumbler', /保温杯|水杯|水壶|随行杯|杯壶/g],
-  ['mug', /杯子?/g],
+  ['mug', /(?<![一两半])杯子?/g], // 一杯咖啡 asks for a drink
   ['lamp', /灯/g],
   ['vase', /花瓶|花器/g],
   ['jar', /罐子?|霜|蜡烛|香薰|面膜/g],

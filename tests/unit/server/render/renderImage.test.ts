@@ -61,6 +61,7 @@ describe('a new picture', () => {
     { presetId: 'person-usage', prompt: '一个女孩拿着杯子', reason: /一个女孩/ },
     { presetId: undefined, prompt: '一双白色运动鞋放在木盒上', source: undefined, reason: /添加商品图/ },
     { presetId: undefined, prompt: '红色口红', source: undefined, reason: /添加商品图/ },
+    { presetId: undefined, prompt: '一杯拿铁咖啡放在木桌上', source: undefined, reason: /添加商品图/ },
     { presetId: 'scene', prompt: '冬天雪山脚下，高级感', reason: /“冬天雪山脚下”.*不会扣费/ },
     { presetId: 'scene', prompt: '提手换成黑色', reason: /“提手”.*不会扣费/ },
     { presetId: 'scene', prompt: '放在花园里，蓝色背景', reason: /蓝色背景.*不会扣费/ },
