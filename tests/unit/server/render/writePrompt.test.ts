@@ -31,7 +31,7 @@ test('a batch answers each card in order, by its own title', async () => {
   ];
   const prompts = await writeBatchPrompts({ ...request, targets });
   expect(prompts.map(({ nodeId }) => nodeId)).toEqual(['b', 'a']);
-  expect(prompts[0]!.prompt).toContain('展台');
+  expect(prompts[0]!.prompt).toContain('行动按钮');
   expect(prompts[1]!.prompt).toContain('纯白');
 });
 
