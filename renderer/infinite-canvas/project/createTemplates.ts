@@ -5,7 +5,7 @@ import type { CanvasContext } from '../CanvasContext.ts';
 import type { CanvasEditing } from '../createCanvasEditing.ts';
 import type { RunGuards } from '../createRunGuards.ts';
 import { getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
-import { findCentre, toWorld } from '../stage/canvasViewport.ts';
+import { canvasWorldSize, findCentre, toWorld } from '../stage/canvasViewport.ts';
 import { createTemplateGraph } from './createTemplateGraph.ts';
 
 /** Fills the open project from templates. */
@@ -14,10 +14,15 @@ export function createTemplates(
   { refuseWhileLocalGenerations, refuseDuringRunTransition }: RunGuards,
   { pushUndoSnapshot, changeProject }: CanvasEditing,
 ) {
-  /** Adds the template's nodes around a point of the world, else in view; what is there stays where it is. */
+  /**
+   * Adds the template's nodes around a point of the world, else in view; what is there stays where it is. The first
+   * ones lie in the middle of the world, or the map would show half of them.
+   */
   function applyCanvasTemplate(
     templateId: string,
-    point = toWorld(store.get().viewport, findCentre(store.get().stageSize)),
+    point = store.get().project.workflowNodes.length > 0
+      ? toWorld(store.get().viewport, findCentre(store.get().stageSize))
+      : findCentre(canvasWorldSize),
   ): void {
     if (refuseWhileLocalGenerations('套用模板') || refuseDuringRunTransition('套用模板')) return;
     const { project, props } = store.get();

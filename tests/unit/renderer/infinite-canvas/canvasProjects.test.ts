@@ -147,6 +147,13 @@ test('a deletion that fails leaves the project as it was', async () => {
   expect(await saving.saveInfiniteCanvas()).toMatchObject({ id: cups });
 });
 
+test('the first template lies where the map shows all of it', () => {
+  const { store: state, templates } = library.openCanvas();
+  templates.applyCanvasTemplate('quick-5');
+  const { workflowNodes } = state.get().project;
+  expect(Math.min(...workflowNodes.flatMap(({ x, y }) => [x, y]))).toBeGreaterThan(0);
+});
+
 test('a template joins the nodes that are there, selected and clear of them', () => {
   const { store: state, editing, templates } = library.openCanvas();
   templates.applyCanvasTemplate('quick-5', { x: 500, y: 500 });
