@@ -45,9 +45,10 @@ export class GraphExecution {
       links.filter(({ toNodeId }) => toNodeId === node.id).map(({ fromNodeId }) => fromNodeId);
     const dependencies = listRunDependencies([...executableIds], edges);
 
-    // A workflow that stops at the first failure begins nothing more until the user retries. What was cut off goes on.
-    const mayBegin = (): boolean => (settings.continueOnError ?? true) || !executable.some(({ id }) => isFailed(id));
-    const isDue = ({ id }: WorkflowNode): boolean => !isSettled(id) && (steps.has(id) || mayBegin());
+    // A workflow that stops at the first failure orders nothing more until the user retries. What it has ordered comes.
+    const mayOrder = (): boolean => (settings.continueOnError ?? true) || !executable.some(({ id }) => isFailed(id));
+    const isDue = ({ id }: WorkflowNode): boolean =>
+      !isSettled(id) && (Boolean(steps.get(id)?.startedAt) || mayOrder());
     const listReady = (): WorkflowNode[] =>
       executable.filter((node) => isDue(node) && listSources(node, dependencies).every(isSettled));
     for (let ready = listReady(); ready.length > 0; ready = listReady()) {

@@ -85,6 +85,8 @@ export class ItemExecution {
     records.emitState(userId, projectId, { queueItem: item, run });
     try {
       const { completed, failed, errors } = await this.#executeGraph(item, run, agreedPoints);
+      // What is left was never ordered: only a retry gets to it.
+      if (failed > 0) await runner.database.transitionCanvasRunSteps(run.id, 'blocked');
       const statusOfFailures = completed > 0 ? 'partial' : 'failed';
       const error = errors.join('；') || undefined;
       await this.#settle(item, { ...run, status: failed > 0 ? statusOfFailures : 'completed' }, error);

@@ -166,7 +166,7 @@ test('a product that a passing fault meets again and again is made in the end', 
   expect(await studio.readCharge()).toBe(2 * price);
 });
 
-test('a failure beside it keeps nothing back that a cut line has only held up', async () => {
+test('after a failure comes what was ordered beside it before the line broke, and the rest with a retry', async () => {
   const { runner, userId, projectId, read, waitFor } = await openWorkflow({
     continueOnError: false,
     maxParallelNodes: 3,
@@ -192,13 +192,16 @@ test('a failure beside it keeps nothing back that a cut line has only held up', 
   await waitFor((_steps, [status]) => status === 'pending');
   studio.meddle((_path, send) => send());
   standIn.control.release();
-  await waitFor((_steps, [status]) => status !== 'pending' && status !== 'running');
+  await waitFor(areAll('partial'));
   expect(
     read()
       .steps.map(({ status }) => status)
       .toSorted(),
-  ).toEqual(['completed', 'completed', 'failed']);
-  expect(await studio.readCharge()).toBe(2 * price);
+  ).toEqual(['blocked', 'completed', 'failed']);
+  expect(await studio.readCharge()).toBe(price);
+  await runner.retryQueueItem(userId, projectId, read().queue[0]!.id);
+  await waitFor(areAll('completed'));
+  expect(await studio.readCharge()).toBe(3 * price);
 });
 
 test('products whose jobs the cloud denies hold up no others', async () => {
