@@ -1,8 +1,8 @@
+import type { LensmoraApi } from '../../../bridge/createLensmoraApi.ts';
 import { assertAgreedPrice } from '../../../shared/assertAgreedPrice.ts';
 import { describeJobErrors } from '../../../shared/describeJobErrors.ts';
 import { estimateOrderCost } from '../../../shared/infiniteCanvas/estimateOrderCost.ts';
-import { isWaiting, judgeFailure } from '../../../shared/judgeFailure.ts';
-import { readObstacle, waitingTexts } from '../../../shared/obstacles.ts';
+import { isPassing, readObstacle, waitingTexts } from '../../../shared/obstacles.ts';
 import { createPromptIdempotencyKey } from '../../../shared/promptIdempotencyKey.ts';
 import type { GenerationJob, ProductShotRequest } from '../../../shared/records/generation.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
@@ -131,10 +131,9 @@ export function createNodeRequests({ store, bridge, localGenerations, showCanvas
       try {
         return await (isVideo ? bridge.generateProductVideo(order) : bridge.generateProductShots(order));
       } catch (error) {
-        const isOrdered = await isOpen(order);
-        const fate = judgeFailure(readObstacle(error), isOrdered);
-        if (!isOrdered || !isWaiting(fate)) throw error;
-        showCanvasMessage(waitingTexts[fate]);
+        const obstacle = readObstacle(error) ?? 'cloud';
+        if (!isPassing(obstacle) || !(await isOpen(order))) throw error;
+        showCanvasMessage(waitingTexts[obstacle]);
         await new Promise((resolve) => setTimeout(resolve, pause));
         if (localGenerations.get(generation.nodeId) !== generation) throw error; // another user may have come
       }
@@ -142,7 +141,8 @@ export function createNodeRequests({ store, bridge, localGenerations, showCanvas
   }
 
   async function isOpen({ idempotencyKey }: NodeOrder): Promise<boolean> {
-    const jobs = await bridge.listHistory('without-prompts').catch(() => []);
+    const { listHistory }: Partial<LensmoraApi> = bridge;
+    const jobs = (await listHistory?.('without-prompts').catch(() => [])) ?? [];
     return jobs.some((job) => isActiveJob(job) && job.request.idempotencyKey === idempotencyKey);
   }
 
