@@ -15,9 +15,9 @@ export class JobRequests {
     this.hasOrdered = hasOrdered;
   }
 
-  /** Surely nobody knows of the order yet. One that the end of the app has cut off goes on at the next start. */
+  /** Surely nobody knows of the order yet. */
   get isUnsent(): boolean {
-    return this.#areFilesOnTheWay && !this.hasOrdered && !this.requestContext.signal.aborted;
+    return this.#areFilesOnTheWay && !this.hasOrdered;
   }
 
   /** `assertWanted` may keep the order back until it goes out for the first time: the photo may have been long on its way. */
@@ -29,6 +29,7 @@ export class JobRequests {
       this.#areFilesOnTheWay = true;
     };
     const beforeOrder = async (): Promise<void> => {
+      this.requestContext.signal.throwIfAborted();
       if (!this.hasOrdered) await assertWanted();
       this.hasOrdered = true;
     };

@@ -1,6 +1,7 @@
 import type { LensmoraApi } from '../../../bridge/createLensmoraApi.ts';
 import type { GenerationJob } from '../../../shared/records/generation.ts';
 import type { CanvasQueueItem, WorkflowNode } from '../../../shared/records/workflow.ts';
+import { readObstacle } from '../../../shared/obstacles.ts';
 import { combineStops } from '../../utils/combineStops.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
 import type { LocalNodeGeneration } from '../CanvasContext.ts';
@@ -207,7 +208,7 @@ export function createNodeRuns(
       if (!isCurrent(generation)) return;
       if (generation.cancelRequested) throw new Error('当前节点已取消。');
     } catch (error) {
-      if (isCurrent(generation)) failNode(generation, node, errorMessage(error, '节点运行失败。'));
+      if (isCurrent(generation)) failNode(generation, node, error);
       return;
     }
     writeNode(nodeId, { status: 'done', error: undefined });
@@ -216,16 +217,19 @@ export function createNodeRuns(
     notify(generation, node, 'completed', resultPath);
   }
 
-  function failNode(generation: LocalNodeGeneration, node: WorkflowNode, reason: string): void {
+  function failNode(generation: LocalNodeGeneration, node: WorkflowNode, error: unknown): void {
     const { cancelRequested } = generation;
+    const reason = errorMessage(error, '节点运行失败。');
+    // Whoever left before anything was ordered has only to press the button again.
+    const isCalledOff = cancelRequested || readObstacle(error) === 'session';
     const stale = node.stale || findNode(node.id)?.stale;
-    const outcome: Partial<WorkflowNode> = cancelRequested
+    const outcome: Partial<WorkflowNode> = isCalledOff
       ? { status: 'ready', error: undefined }
       : { status: 'failed', error: reason };
     writeNode(node.id, { ...outcome, stale });
     void saving.saveInfiniteCanvas({ silent: true, refreshStatus: true });
     showCanvasMessage(cancelRequested ? '已取消当前节点。' : reason);
-    if (!cancelRequested) notify(generation, node, 'failed');
+    if (!isCalledOff) notify(generation, node, 'failed');
   }
 
   function notify(

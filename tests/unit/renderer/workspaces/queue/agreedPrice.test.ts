@@ -142,6 +142,35 @@ test.for(Object.entries<Wish>(wishes))(
   },
 );
 
+test.for(Object.entries<Wish>(wishes))(
+  '%s is not paid dearer when the user left while its photo was on the way',
+  async ([, wish]) => {
+    const studio = await openStudio(standIn);
+    const seller = await openSellerPage(studio);
+    const letPhotoArrive = studio.hold('/api/storage/status');
+    await wish.order(seller, '放在木桌上');
+    await vi.waitUntil(() => standIn.control.log().some(({ path }) => path === '/api/storage/status'));
+    studio.meddle(() => Promise.reject(new TypeError('fetch failed'))); // the page, too, gets nothing done any more
+    await Promise.all([studio.images.suspendUser(studio.userId), studio.videos.suspendUser(studio.userId)]);
+    letPhotoArrive();
+    await vi.waitUntil(() => !studio.images.hasActiveWork() && !studio.videos.hasActiveWork());
+    await seller.whenSaved();
+    seller.close();
+
+    standIn.control.switch({ prices: 3 });
+    const next = await studio.restart();
+    await Promise.all([
+      next.images.resumePendingJobs(next.userId, () => {}),
+      next.videos.resumePendingJobs(next.userId, () => {}),
+    ]);
+    const later = await openSellerPage(next);
+    await vi.waitUntil(() => readStatuses(wish, later) === 'failed');
+    expect(await next.readCharge()).toBe(0);
+    later.close();
+    await next.close();
+  },
+);
+
 test('what a partly failed order still owes is not ordered at a higher price', async () => {
   const wish = wishes['a picture of the cloud'];
   const studio = await openStudio(standIn);
