@@ -1,7 +1,7 @@
 /** What a window has when it is not maximised. */
 export const usualBounds = { left: 100, top: 60, width: 1320, height: 860 };
 
-/** Of the first window, which so opens without a jump. */
+/** `prepareProfile` writes it before each start, so that the first window opens without a jump. */
 export const firstPlacement = {
   maximized: true,
   left: usualBounds.left,
