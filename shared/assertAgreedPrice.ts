@@ -8,5 +8,5 @@ import { ObstacleError } from './obstacles.ts';
 export function assertAgreedPrice(agreed: number | undefined, present: number | undefined): void {
   if (agreed === undefined || present === undefined || present <= agreed) return;
   const change = `${formatCredits(agreed)}涨到 ${formatCredits(present)}`;
-  throw new ObstacleError('price', `价格已从 ${change}，本项没有提交，未扣费；重试即按新价格生成。`);
+  throw new ObstacleError('price', `价格已从 ${change}，本项没有提交，未扣费；再次提交即按新价格。`);
 }
