@@ -199,6 +199,7 @@ test('after a failure comes what was ordered beside it before the line broke, an
       .toSorted(),
   ).toEqual(['blocked', 'completed', 'failed']);
   expect(await studio.readCharge()).toBe(price);
+  await vi.waitUntil(() => !runner.hasActiveWork());
   await runner.retryQueueItem(userId, projectId, read().queue[0]!.id);
   await waitFor(areAll('completed'));
   expect(await studio.readCharge()).toBe(3 * price);
