@@ -22,6 +22,12 @@ export async function castLight(picture: Raster, { tone, side, strength }: Light
       .resize(width, height, { fit: 'fill', kernel: 'cubic' })
       .removeAlpha(),
   );
-  const lit = await readRaster(fromRaster(picture).composite([{ ...toLayer(layer), blend: 'soft-light' }]));
+  const opaque = await readRaster(fromRaster(picture).removeAlpha());
+  const lit = await readRaster(
+    fromRaster(opaque).composite([
+      { ...toLayer(layer), blend: 'soft-light' },
+      { ...toLayer(picture), blend: 'dest-in' }, // a cut-out stays one
+    ]),
+  );
   return fromRaster(lit).modulate({ brightness: strength ? brightness[strength] : 1.04, saturation: 1.04 });
 }

@@ -235,6 +235,13 @@ describe('an edit', () => {
     const picture = await readPixels(await renderImage({ ...edit, transparent: true }));
     expect([picture.at(10, 10)[3], picture.at(140, 140)[3]]).toEqual([0, 255]);
   });
+
+  test('leaves a soft shadow one in other light', async () => {
+    const create = { width: 300, height: 400, channels: 4, background: '#00000080' } as const;
+    const source = await sharp({ create }).png().toBuffer();
+    const picture = await readPixels(await renderImage({ ...edit, source, prompt: '更亮' }));
+    expect(picture.at(10, 100)).toEqual([0, 0, 0, 128]); // where the light comes from
+  });
 });
 
 test.each(['16:9', '1:2'])('extending to %s keeps the source whole and unscaled', async (aspectRatio) => {
