@@ -31,7 +31,8 @@ import { rasterizeSelectionRegion, scaleSelection } from './selections/selection
 
 /** How far the sharpness of an adjustment layer looks around. */
 const sharpnessReach = 3;
-const keptMasks = 6;
+/** Beside one for each layer. */
+const spareMasks = 6;
 
 /** The document as last drawn on the proxy. */
 interface Composite {
@@ -173,14 +174,14 @@ export class DocumentRenderer extends LayerRasters {
   }
 
   /** Keeps the latest masks: scaling a finely drawn selection takes longer than drawing all layers. */
-  #coverProxy(selection: PersonalCanvasSelection, { width, height }: PersonalCanvasDocument): CoverageMask {
+  #coverProxy(selection: PersonalCanvasSelection, { width, height, layers }: PersonalCanvasDocument): CoverageMask {
     const content = writeContent({ width, height, selection });
     const known = this.#proxyMasks.find((entry) => isSameContent(entry.content, content));
     if (known) return known.mask;
     const { proxy } = this;
     const scaled = scaleSelection(selection, proxy.width / width, proxy.height / height);
     const mask = rasterizeSelection(scaled, proxy.width, proxy.height);
-    this.#proxyMasks = [{ content, mask }, ...this.#proxyMasks].slice(0, keptMasks);
+    this.#proxyMasks = [{ content, mask }, ...this.#proxyMasks].slice(0, layers.length + spareMasks);
     return mask;
   }
 
