@@ -307,15 +307,20 @@ describe('a result', () => {
     expect(store.get().document.layers.slice(-2)).toMatchObject([{ name: 'AI · 一键精修' }, { kind: 'text' }]);
   });
 
-  test('leaves the pictures over its own in sight, with what was painted over them', async () => {
+  test('leaves the pictures over its own in sight, with what was painted over them, but covers a former one', async () => {
     const { editor, store } = await open();
-    editor.dispatch({ type: 'layer/add', layer: createImageLayer('/logo.png', 20, 20, { name: '标志' }) });
-    editor.layers.createStrokeTargetLayer('标志修复', 4);
+    const frame = createImageLayer('/frame.png', 400, 300, { name: '相框' });
+    const canvas = new OffscreenCanvas(400, 300);
+    canvas.getContext('2d')!.fillRect(0, 0, 400, 40);
+    store.get().rasterEngine!.setImageSource(frame.id, canvas);
+    editor.dispatch({ type: 'layer/add', layer: frame });
+    editor.layers.createStrokeTargetLayer('相框修复', 4);
     const made = attach(store.get().document.layers[0]!.id);
     const fromPicture = { ...made, attachment: { ...made.attachment!, inputScope: 'selected-image' } };
     await editor.aiTaskActions.placeAiResultOnCanvas(fromPicture, false);
+    await editor.aiTaskActions.placeAiResultOnCanvas({ ...fromPicture, operation: 'relight' }, false);
     const names = store.get().document.layers.map(({ name }) => name);
-    expect(names.slice(-3)).toEqual(['AI · 一键精修', '标志', '标志修复']);
+    expect(names.slice(-4)).toEqual(['AI · 一键精修', 'AI · 重新布光', '相框', '相框修复']);
   });
 
   test('keeps the adjustments of its picture, which were not sent', async () => {

@@ -58,7 +58,7 @@ export function createAiTaskActions(
         ...fitRectToAspect(attachment.crop, width, height),
       });
       rasterEngine.setImageSource(layer.id, picture);
-      const index = findPlaceBelowTexts(store.get().document, attachment);
+      const index = findPlaceBelowTexts(store.get().document, attachment, layer, rasterEngine);
       const replacedIds =
         replace && target ? [target.id, ...listOwnStrokes(store.get().document, rasterEngine, target)] : [];
       dispatch({ type: 'layer/add', layer, index, replacedIds });
