@@ -9,6 +9,7 @@ import type {
 } from '../engine/document/PersonalCanvasDocument.ts';
 import { createRepairLayer } from '../engine/document/personalCanvasLayers.ts';
 import { findWayInside } from '../engine/geometry/rects.ts';
+import { hasCustomAdjustments } from '../engine/layers/psdLayers.ts';
 import { activeLayerOf } from './activeLayerOf.ts';
 import type { createArtboard } from './createArtboard.ts';
 import { createLayerPicking } from './createLayerPicking.ts';
@@ -123,7 +124,8 @@ export function createLayerCommands(context: EditorContext, artboard: ReturnType
   /** The layer right below a picture that takes what a stroke has painted beside the picture. */
   function findLayerBelow(picture: ImageLayer): string | null {
     const { document, rasterEngine, undoStack } = store.get();
-    const index = document.layers.findIndex(({ id }) => id === picture.id);
+    let index = document.layers.findIndex(({ id }) => id === picture.id);
+    while (isIdle(document.layers[index - 1])) index -= 1; // its sliders may still be moved, and mean the repair, too
     const below = document.layers[index - 1];
     if (isPaintable(below) && !rasterEngine?.missingTiles.has(below.id)) return below.id;
     // All layers that one stroke needs come and go in one step.
@@ -187,3 +189,6 @@ export const canDelete = (layer: PersonalCanvasLayer): boolean => !layer.locked 
 
 const isPaintable = (layer: PersonalCanvasLayer | undefined): layer is RasterLayer =>
   layer?.kind === 'raster' && layer.visible && !layer.locked && !layer.carried && !isOriginalLayer(layer);
+
+const isIdle = (layer: PersonalCanvasLayer | undefined): boolean =>
+  layer?.kind === 'adjustment' && !hasCustomAdjustments(layer.adjustments);

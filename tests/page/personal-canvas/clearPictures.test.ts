@@ -124,6 +124,16 @@ test('what was repaired across the edge of a cut-out stays on the photo beside i
   expect(read(...places)).toEqual([dark, dark]);
 });
 
+test('what was repaired beside a picture is adjusted with the photo', async () => {
+  const { layPicture, stamp, read, adjustments } = await open();
+  layPicture((context) => context.fillRect(50, 50, 60, 60));
+  stamp([107, 80]);
+  adjustments.setAdjustmentValue('brightness', 20);
+  const [repaired, spot] = read([113, 80], [200, 150]);
+  expect(repaired).toBe(spot);
+  expect(repaired).toBeGreaterThan(dark);
+});
+
 test('a repair across the edges of two pictures leaves on the photo what lies beside both', async () => {
   const { layPicture, stamp, read, layers, history, store } = await open();
   const card = layPicture((context) => context.fillRect(40, 40, 71, 80));
