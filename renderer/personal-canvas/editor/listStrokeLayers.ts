@@ -27,7 +27,7 @@ export function listOwnStrokes(
     .map(({ id }) => id);
 }
 
-/** A brush reaches beyond the edge of what it retouches, so most of the strokes is enough. */
+/** A brush reaches beyond the edge of what it retouches, so most of the strokes is enough; a soft shadow says nothing. */
 function liesOn(
   picture: ImageLayer,
   { id, carried }: RasterLayer,
@@ -40,7 +40,9 @@ function liesOn(
   if (!strokes || !below) return false;
   let balance = 0;
   for (let alpha = 3; alpha < strokes.length; alpha += 4) {
-    if (strokes[alpha]) balance += below[alpha]! >= solidAlpha ? 1 : -1;
+    if (!strokes[alpha]) continue;
+    if (below[alpha]! >= solidAlpha) balance += 1;
+    else if (below[alpha] === 0) balance -= 1;
   }
   return balance > 0;
 }

@@ -124,6 +124,26 @@ test('what was repaired across the edge of a cut-out stays on the photo beside i
   expect(read(...places)).toEqual([dark, dark]);
 });
 
+test('what was repaired in the soft shadow of a cut-out goes with it', async () => {
+  const { layPicture, stamp, read, drag, layers } = await open();
+  const cutOut = layPicture((context) => {
+    context.fillRect(50, 50, 60, 60);
+    context.globalAlpha = 0.4;
+    context.fillRect(110, 50, 40, 60);
+  });
+  const [shadow] = read([116, 100]);
+  stamp([112, 80]);
+  expect(read([108, 80], [116, 80])).toEqual([dark, dark]);
+  drag([
+    [60, 100],
+    [60, 160],
+  ]);
+  expect(read([108, 80], [116, 80], [108, 140])).toEqual([grey, grey, dark]);
+  expect(read([116, 140])[0]).toBeLessThan(shadow!);
+  layers.deleteEditorLayer(layers.findLayer(cutOut.id)!);
+  expect(read([108, 80], [116, 80], [108, 140], [116, 140])).toEqual([grey, grey, grey, grey]);
+});
+
 test('what was repaired beside a picture is adjusted with the photo', async () => {
   const { layPicture, stamp, read, adjustments } = await open();
   layPicture((context) => context.fillRect(50, 50, 60, 60));

@@ -9,7 +9,9 @@ import type { PersonalCanvasRasterEngine } from '../../engine/PersonalCanvasRast
 import { compositeLayers } from '../../engine/pixels/compositeLayers.ts';
 import { createRaster, type RasterImage } from '../../engine/pixels/RasterImage.ts';
 import { rasterHasContent } from '../../engine/pixels/rasterRegions.ts';
-import { solidAlpha } from '../findTopLayers.ts';
+
+/** Up to here a soft shadow hardly darkens what is repaired through it. */
+const faintAlpha = 26;
 
 /**
  * Puts what a stroke over a picture has painted beside it into a layer below the picture, which may be moved or deleted
@@ -48,7 +50,7 @@ function splitPixels({ rect: { width, height }, before, after }: RasterPatch, ou
   const [kept, left] = [readPixels(onPicture), readPixels(beside.data)];
   for (let pixel = 0; pixel < old.length; pixel += 1) {
     const alpha = outline?.data[pixel * 4 + 3] ?? 0;
-    if (alpha >= solidAlpha || painted[pixel] === old[pixel]) left[pixel] = 0;
+    if (alpha >= faintAlpha || painted[pixel] === old[pixel]) left[pixel] = 0;
     else if (alpha === 0 && old[pixel] === 0) kept[pixel] = 0;
   }
   return { onPicture, beside };
