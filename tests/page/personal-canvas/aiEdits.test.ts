@@ -317,7 +317,8 @@ describe('a result', () => {
     editor.layers.createStrokeTargetLayer('相框修复', 4);
     const made = attach(store.get().document.layers[0]!.id);
     const fromPicture = { ...made, attachment: { ...made.attachment!, inputScope: 'selected-image' } };
-    await editor.aiTaskActions.placeAiResultOnCanvas(fromPicture, false);
+    const flatter = { ...fromPicture, result: { ...result, dimensions: { width: 1184, height: 864 } } };
+    await editor.aiTaskActions.placeAiResultOnCanvas(flatter, false);
     await editor.aiTaskActions.placeAiResultOnCanvas({ ...fromPicture, operation: 'relight' }, false);
     const names = store.get().document.layers.map(({ name }) => name);
     expect(names.slice(-4)).toEqual(['AI · 一键精修', 'AI · 重新布光', '相框', '相框修复']);

@@ -49,5 +49,5 @@ function hides(
     if (above[alpha] === 255) hidden += 1;
     else seen += 1;
   }
-  return seen < hidden / 50;
+  return seen < hidden / 20;
 }
