@@ -58,6 +58,24 @@ describe('strokes', () => {
     expect(readPixel(200, 150)).toBe(32);
   });
 
+  test('the smart eraser says so when what is seen is the faint trace of a picture above', async () => {
+    const { editor, layPicture, drag, readToast } = await open();
+    const canvas = new OffscreenCanvas(400, 300);
+    const context = canvas.getContext('2d')!;
+    context.fillRect(20, 20, 60, 60);
+    context.globalAlpha = 0.42;
+    context.fillRect(300, 100, 10, 10);
+    editor.store.get().rasterEngine!.setImageSource(layPicture().id, canvas);
+    editor.tools.selectEditorTool('smart-eraser');
+    const toasts = [];
+    for (const place of [305, 250]) {
+      drag([[place, 105]]);
+      await editor.store.get().pendingStroke;
+      toasts.push(readToast());
+    }
+    expect(toasts).toEqual([expect.stringContaining('淡痕'), '智能填充已完成。']);
+  });
+
   test('a picture that was laid over the first one is retouched as well, below the texts on it', async () => {
     const { editor, layPicture, drag, readDocument, readPixel } = await open();
     const picture = layPicture();

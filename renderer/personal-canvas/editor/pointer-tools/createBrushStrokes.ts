@@ -13,7 +13,7 @@ import { PersonalCanvasOperationCancelledError } from '../../engine/pixels/Pixel
 import type { EditorCore } from '../createEditor.ts';
 import { selectionToProxyMask } from '../selectionToProxyMask.ts';
 import type { BrushTool } from './CanvasPointerOperation.ts';
-import { splitAtEdge } from './splitAtEdge.ts';
+import { faintAlpha, splitAtEdge } from './splitAtEdge.ts';
 import { type Tint, tintCoverage } from './tintCoverage.ts';
 
 const tints: Record<BrushTool, Tint> = {
@@ -131,7 +131,9 @@ export function createBrushStrokes({ store, dispatch, elements, artboard, layers
         return;
       }
       dispatch({ type: 'history/commit', command: leaveBeside(keepTouchedPixels(command), engine) });
-      if (!isClone) showEditorToast('智能填充已完成。', 'success');
+      if (isClone) return;
+      if (!isBelowTrace(stroke, document, engine)) showEditorToast('智能填充已完成。', 'success');
+      else showEditorToast('上层图片留下的淡痕擦不掉；可“加入个人图库”，打开新图片再擦。', 'warning');
     } catch (error) {
       if (!(error instanceof PersonalCanvasOperationCancelledError)) {
         showEditorToast(describeStrokeFailure(error), 'error');
@@ -210,6 +212,18 @@ function listUsedPoints({ points, options: { tool, sampleAnchor } }: ActiveStrok
   if (tool !== 'clone' || !sampleAnchor) return points;
   return [...points, ...points.map((point) => cloneSourcePoint(sampleAnchor, points[0]!, point))];
 }
+
+/** What was left over when a picture was cut out may be too faint to take the stroke over it, and still be seen. */
+const isBelowTrace = (
+  { layerId, mask }: ActiveStroke,
+  document: PersonalCanvasDocument,
+  engine: PersonalCanvasRasterEngine,
+): boolean =>
+  document.layers.slice(document.layers.findIndex(({ id }) => id === layerId)).some((layer) => {
+    const picture = layer.kind === 'image' && layer.visible && engine.renderLayer(document, layer);
+    if (!picture || !isSurroundedByNothing(picture, mask)) return false;
+    return mask.some((covered, pixel) => covered > 0 && picture.data[pixel * 4 + 3]! >= faintAlpha);
+  });
 
 function describeStrokeFailure(error: unknown): string {
   const message = errorMessage(error, '本次修复失败。');

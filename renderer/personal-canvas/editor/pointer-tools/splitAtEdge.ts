@@ -11,7 +11,7 @@ import { createRaster, type RasterImage } from '../../engine/pixels/RasterImage.
 import { rasterHasContent } from '../../engine/pixels/rasterRegions.ts';
 
 /** Up to here a soft shadow hardly darkens what is repaired through it. */
-const faintAlpha = 26;
+export const faintAlpha = 26;
 
 /**
  * Puts what a stroke over a picture has painted beside it into a layer below the picture, which may be moved or deleted
