@@ -51,9 +51,10 @@ export function createPatientFetch(usualSilenceLimitMs: number, httpsAgent = new
     if (type && !sent.has('content-type')) sent.set('content-type', type);
     if (method !== 'GET') sent.set('content-length', String(content.size));
 
-    /** Another host learns nothing of the sign-in. */
+    /** Another host learns nothing of the sign-in. What speaks no HTTPS may be a device of the seller's own network. */
     const follow = async (location: string): Promise<Response> => {
       const next = new URL(location, url);
+      if (url.startsWith('https:') && next.protocol !== 'https:') throw new Error('The redirect is not encrypted.');
       if (next.origin !== new URL(url).origin) sent.delete('authorization');
       return send(next.href, { ...init, headers: sent }, redirects + 1);
     };

@@ -2,7 +2,9 @@ import { createServer, type RequestListener, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, expect, test } from 'vitest';
 import { createPatientFetch, hangUp } from '../../../../main/cloud/fetchPatiently.ts';
+import { SystemAgent } from '../../../../platform/SystemAgent.ts';
 import { createGate } from '../../../doubles/createGate.ts';
+import { certificate, startSecureServer } from '../../../doubles/startSecureServer.ts';
 
 let server: Server | undefined;
 afterEach(() => {
@@ -104,4 +106,26 @@ test('a download is sent on, and its sign-in stays with the host that it is for'
   await expect(read('/circle')).rejects.toThrow('redirect');
   await expect(patientFetch(`${url}/moved`, { redirect: 'error' })).rejects.toThrow('redirect');
   expect((await patientFetch(`${url}/moved`, { method: 'POST' })).status).toBe(302);
+});
+
+test('no encrypted download is sent on to what is not encrypted, such as a camera nearby', async () => {
+  const camera = await listen((_request, response) => response.end('what it sees'));
+  const places: Record<string, string> = { '/near': camera, '/moved': '/near', '/storage': '/file' };
+  const secure = await startSecureServer(({ url = '' }, response) => {
+    const location = places[url];
+    if (location) response.writeHead(302, { location });
+    response.end('a picture');
+  });
+  const readSettings = (): Promise<string> => Promise.resolve('');
+  const patientFetch = createPatientFetch(
+    10_000,
+    new SystemAgent({ readSettings, ca: [certificate], servername: 'api.tovira.example' }),
+  );
+  const read = async (path: string) => (await patientFetch(`https://127.0.0.1:${secure.port}${path}`)).text();
+  try {
+    expect(await read('/storage')).toBe('a picture');
+    for (const path of ['/near', '/moved']) await expect(read(path)).rejects.toThrow('encrypted');
+  } finally {
+    secure.close();
+  }
 });
