@@ -186,7 +186,7 @@ export class RecordExchange {
     const { kind, payload, revision } = item;
     const localId = localIdForCloudItem(item);
     const link = library.findEntity(kind, localId);
-    // A cloud that has got its backup back doesn't know any more what the link says.
+    // A cloud that has got its backup back knows neither what the link says nor what was sent since.
     const isKnown = link !== null && link.revision <= revision;
     return findAgreement({
       kind,
@@ -196,7 +196,7 @@ export class RecordExchange {
       linked: isKnown
         ? { parts: library.findAgreedParts(link, own, payload), isDeleted: link.status === 'deleted' }
         : undefined,
-      sent: library.findSentStates(kind, localId),
+      sent: isKnown || !link ? library.findSentStates(kind, localId) : [],
     });
   }
 

@@ -5,26 +5,30 @@ import { type StandIn, startStandIn } from './startStandIn.ts';
 
 const databaseFiles = ['standin.sqlite', 'standin.sqlite-changes'];
 
-/** A backend that can get its database of an earlier moment back, under the same address. */
+/** A backend that can get its database of an earlier moment back, with its files or without, under the same address. */
 export async function startRestorableStandIn() {
   const options = { dataDir: await mkdtemp(join(tmpdir(), 'tovira-backend-')), secret: 'the same after the restart' };
   const backup = await mkdtemp(join(tmpdir(), 'tovira-backup-'));
   let standIn = await startStandIn(options);
   const port = Number(new URL(standIn.url).port);
-  const copyDatabase = async (from: string, to: string): Promise<void> => {
-    for (const name of databaseFiles) {
-      await rm(join(to, name), { force: true });
-      await cp(join(from, name), join(to, name)).catch(() => undefined);
+  let backedUp = databaseFiles;
+  const copyData = async (from: string, to: string): Promise<void> => {
+    for (const name of backedUp) {
+      await rm(join(to, name), { recursive: true, force: true });
+      await cp(join(from, name), join(to, name), { recursive: true }).catch(() => undefined);
     }
   };
   return {
     getStandIn: (): StandIn => standIn,
-    backUp: () => copyDatabase(options.dataDir, backup),
+    backUp: (hasFiles: boolean): Promise<void> => {
+      backedUp = hasFiles ? [...databaseFiles, 'files'] : databaseFiles;
+      return copyData(options.dataDir, backup);
+    },
     /** Nobody reaches the backend in the meantime. */
     restore: async (meanwhile?: () => Promise<void>): Promise<void> => {
       await standIn.close();
       await meanwhile?.();
-      await copyDatabase(backup, options.dataDir);
+      await copyData(backup, options.dataDir);
       standIn = await startStandIn({ ...options, port });
     },
     stop: async (): Promise<void> => {

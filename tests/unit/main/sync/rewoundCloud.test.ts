@@ -65,11 +65,14 @@ async function openComputer() {
   };
 }
 
-test('beside a cloud with the database of yesterday nothing is lost, and new work goes on travelling', async () => {
+test.each([
+  ['data', true],
+  ['database', false],
+])('beside a cloud with the %s of yesterday nothing is lost, and new work goes on travelling', async (_, hasFiles) => {
   const [studio, laptop] = [await openComputer(), await openComputer()];
   const edited = await studio.makeCanvas();
   await studio.sync();
-  await backend.backUp();
+  await backend.backUp(hasFiles);
   for (const id of ['cup', 'hat']) await studio.makeWork(id);
   const unwanted = await studio.makeCanvas();
   await studio.rename(edited, '春');
@@ -88,6 +91,6 @@ test('beside a cloud with the database of yesterday nothing is lost, and new wor
   for (const computer of [laptop, studio, laptop]) await computer.sync();
   for (const computer of [studio, laptop]) {
     expect(computer.listWorks().toSorted()).toEqual(['cup', 'lamp']);
-    expect(computer.listTitles()).toContain('秋');
+    expect(computer.listTitles().join()).toContain('秋'); // as a copy, where the cloud still has the older one
   }
 });
