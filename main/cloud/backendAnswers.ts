@@ -1,4 +1,5 @@
 import { toUserFacingErrorMessage } from '../../shared/toUserFacingErrorMessage.ts';
+import { BackendNetworkError, unreachableMessage } from './backendErrors.ts';
 import { foreignPage } from './readAnswer.ts';
 import { readText } from './readText.ts';
 import { UnreadableAnswerError } from './managedRequestErrors.ts';
@@ -32,8 +33,16 @@ export function readServerMessage(payload: unknown): string {
   return hasMessage ? String(payload.message) : '后端请求失败。';
 }
 
-/** What an answer outside 2xx tells the user; its status takes part in choosing the sentence. */
+/** Web filters and the sign-in pages of networks refuse whatever is asked with a page, the backend with a record. */
+export const isForeignRefusal = ({ status, headers }: Response, text: string): boolean =>
+  [403, 404, 451].includes(status) && /^text\/html/i.test(headers.get('content-type') ?? '') && /^\s*</.test(text);
+
+/**
+ * What an answer outside 2xx tells the user; its status takes part in choosing the sentence. Fails as a broken line does
+ * when it is none of the backend's.
+ */
 export async function describeErrorAnswer(response: Response): Promise<string> {
   const text = await readText(response).catch(() => '');
+  if (isForeignRefusal(response, text)) throw new BackendNetworkError(unreachableMessage);
   return translateBackendError(`HTTP ${response.status}: ${readServerMessage(safeParseJson(text))}`);
 }

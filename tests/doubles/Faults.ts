@@ -23,7 +23,7 @@ export interface FaultRule {
 export interface FaultAction {
   /** Answer this much later; the work is done first. */
   delayMs?: number;
-  /** This answer, and nothing is done. */
+  /** This answer, and nothing is done. A text is the page of some machine on the way. */
   status?: number;
   body?: unknown;
   headers?: Record<string, string>;
@@ -54,6 +54,7 @@ export class Faults {
     const { hang, drop, status, body, headers, delayMs, ...spoilt } = this.#take(call);
     if (hang) return new Promise(() => {});
     if (drop === 'before') return 'cut';
+    if (status && typeof body === 'string') return Reply.html(body, status);
     if (status) return Reply.json(body ?? {}, status, headers);
     const reply = await work();
     if (delayMs) await pause(delayMs);

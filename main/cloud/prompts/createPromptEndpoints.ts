@@ -208,11 +208,12 @@ export function createPromptEndpoints(
     const attempt = { endpoint, body, key: entry.key, captured, signal, onOutcomeOpen };
     const answer = await sendWithRetry(session, attempt, timing);
     if (!answer.ok) {
+      const failure =
+        kind === 'batch' && answer.status === 404
+          ? new Error('云端尚未部署整套提示词能力，请更新服务端后重试。此次操作未扣除积分。')
+          : await session.responseError(answer.clone()); // fails for a foreign page, which releases no key
       if (await mayRelease(answer, isOutcomeOpen)) await releasePromptIdempotencyKey(registryId, entry.key);
-      if (kind === 'batch' && answer.status === 404) {
-        throw new Error('云端尚未部署整套提示词能力，请更新服务端后重试。此次操作未扣除积分。');
-      }
-      throw await session.responseError(answer);
+      throw failure;
     }
     const result = validate(await readBufferedJsonResponse(answer));
     const deliveryId = randomUUID();

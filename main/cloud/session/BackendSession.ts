@@ -5,6 +5,7 @@ import { timeLimits } from '../timeLimits.ts';
 import type { HttpFetch, HttpRequestInit } from '../fetchPatiently.ts';
 import {
   describeErrorAnswer,
+  isForeignRefusal,
   parseJsonAnswer,
   readServerMessage,
   safeParseJson,
@@ -130,7 +131,10 @@ export class BackendSession {
     const payload = text ? safeParseJson(text) : {};
     if (!response.ok) {
       const message = translateBackendError(readServerMessage(payload));
-      throw new ObstacleError(findStatusObstacle(response.status), message, { cause: response.status });
+      // A backend that can't do what it is told, such as name a price, may say so with a page, too.
+      const isLine = isForeignRefusal(response, text) && (response.status !== 404 || body === undefined);
+      const obstacle = isLine ? 'line' : findStatusObstacle(response.status);
+      throw new ObstacleError(obstacle, message, { cause: response.status });
     }
     return payload;
   }
@@ -282,8 +286,9 @@ export class BackendSession {
       signal: AbortSignal.timeout(timeLimits.refresh),
     }).catch(failRefresh);
     if (!response.ok) {
+      const message = await describeErrorAnswer(response);
       await this.#endRefusedSession(stored, epoch, findStatusObstacle(response.status) === 'cloud');
-      throw new ObstacleError('session', await describeErrorAnswer(response));
+      throw new ObstacleError('session', message);
     }
     // By a clock that is hours ahead each new token has expired: every request would take the others' token away.
     this.clock.readTime(response);

@@ -165,6 +165,14 @@ test.each<Fault>([
     isSignedOut: true,
   },
   {
+    fault: "a web filter's page in place of a refresh",
+    ends: 'access',
+    path: refreshPath,
+    action: { status: 403, body: '<html>' },
+    message: '无法连接云端账本服务，请检查网络连接后重试。',
+    refreshes: 1,
+  },
+  {
     fault: 'a sign-in that ended',
     ends: 'session',
     path: '',

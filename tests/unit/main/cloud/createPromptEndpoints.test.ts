@@ -59,6 +59,17 @@ test.each<[trouble: string, faults: FaultAction[]]>([
   expect(await readRegistry()).toBe('');
 });
 
+test("a web filter's page in place of the answer: paid once all the same", async () => {
+  line.meddle(async (_path, send) => {
+    await send();
+    return new Response('<html>', { status: 403, headers: { 'content-type': 'text/html' } });
+  });
+  await client.generatePrompt(ask()).catch(() => null);
+  line.meddle((_path, send) => send());
+  const { costPoints } = await client.generatePrompt(ask());
+  expect(await readCharge()).toBe(costPoints);
+});
+
 test('identical requests at the same time share one order and its price, and each of them arrives', async () => {
   const results = await Promise.all([1, 2, 3, 4].map(() => client.generatePrompt(ask())));
   expect(new Set(results.map(({ createdAt }) => createdAt)).size).toBe(1);

@@ -46,8 +46,10 @@ test.each(Object.entries(readings))(
   async (_name, read) => {
     line.meddle((_path, send) => send());
     const whole = describe(await read());
-    line.meddle(async () => new Response('<html>', { headers: { 'content-type': 'text/html' } }));
-    await expect(read()).rejects.toMatchObject({ obstacle: 'line' });
+    for (const status of [200, 403, 404]) {
+      line.meddle(async () => new Response('<html>', { status, headers: { 'content-type': 'text/html' } }));
+      await expect(read()).rejects.toMatchObject({ obstacle: 'line' });
+    }
     line.meddle(async () => Response.json(null));
     await expect(read()).rejects.toMatchObject({ obstacle: 'line' });
     line.meddle(async (_path, send) => Response.json(damageLists(await (await send()).json())));

@@ -106,6 +106,18 @@ const troubles: Record<string, (engine: Engine) => Promise<void>> = {
       },
     ]),
   ),
+  ...Object.fromEntries(
+    [403, 404].map((status): [string, (engine: Engine) => Promise<void>] => [
+      `a web filter's page with ${status} in place of every answer`,
+      async ({ generate }) => {
+        studio.meddle(async (_path, send) => {
+          await send();
+          return new Response('<html>', { status, headers: { 'content-type': 'text/html' } });
+        });
+        await generate(studio).catch(ignore);
+      },
+    ]),
+  ),
   'an answer that was cut short': async ({ createPath, generate }) => {
     standIn.control.rule({ match: { method: 'POST', path: createPath }, action: { bytes: 'short' } });
     await generate(studio).catch(ignore);
