@@ -134,8 +134,10 @@ export class CloudSyncRun {
     const { database } = this.#dependencies;
     const { userId } = this.#library;
     const state = await database.ensureCloudSyncState(userId);
-    const now = new Date().toISOString();
-    return state.startedAt > now ? database.updateCloudSyncState(userId, { startedAt: now }) : state;
+    if (state.startedAt <= new Date().toISOString()) return state;
+    // Works may have been made since it was set right, but not before the app started.
+    const startedAt = new Date(Date.now() - performance.now()).toISOString();
+    return database.updateCloudSyncState(userId, { startedAt });
   }
 
   /** The same as long as neither a record nor a link changes. */

@@ -717,10 +717,11 @@ test('a work comes back everywhere, although the cloud has not said what it had 
 test('works also travel when the clock was ahead as the sync began', async () => {
   const { database, userId, service, addJob, addFile } = await openComputer();
   await database.updateCloudSyncState(userId, { startedAt: '2999-01-01T00:00:00.000Z' });
-  await service.syncNow();
-  await addJob('job', await addFile('cup.png'));
-  await service.syncNow();
-  expect(database.getCloudSyncEntity(userId, 'history_job', 'job')).toMatchObject({ status: 'synced' });
+  for (const id of ['first', 'next']) {
+    await addJob(id, await addFile(`${id}.png`));
+    await service.syncNow();
+    expect(database.getCloudSyncEntity(userId, 'history_job', id)).toMatchObject({ status: 'synced' });
+  }
 });
 
 test('a run ends when another user signs in', async () => {
