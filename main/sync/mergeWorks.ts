@@ -49,8 +49,11 @@ export function mergeWorks(
   const { isDeleted, job: decisive } = here.isDeleted === agreed.isDeleted ? there : here;
   // Who takes a work out of the bin for one of its results first moves the work, and then the result.
   const comesOut = agreed.isDeleted && here.isDeleted && !there.isDeleted;
+  // What one side has left in the bin may have come out on the other.
+  const { trashedResults: left = [] } = decisive as ImageGenerationJob;
+  const hasBin = trashedResults.length > 0 || (left.length > 0 && here.isDeleted !== there.isDeleted);
   // A work goes into the bin with its last result, and comes out with the first.
-  const goesWithResults = !comesOut && trashedResults.length > 0 && (!isDeleted || decisive.results.length === 0);
+  const goesWithResults = !comesOut && hasBin && (!isDeleted || decisive.results.length === 0);
   const isEmpty = results.length === 0;
   const entries = trashedResults.map(({ autoTrashedJob: _mark, ...entry }) => ({
     ...entry,

@@ -1030,6 +1030,35 @@ test('what is moved between the works and the bin on two computers goes together
   }
 });
 
+test.each([
+  ['stays out', 'studio'],
+  ['stays out', 'laptop'],
+  ['is binned again with the whole work', 'studio'],
+  ['is binned again with the whole work', 'laptop'],
+])('a picture out of the bin %s, whatever becomes of the other one: %s first', async (end, first) => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const { database, userId } = studio;
+  await studio.addJob('job', await studio.addFile('1.png'));
+  const job = database.getJobForUser('job', userId) as ImageGenerationJob;
+  const other = { ...job.results[0]!, resultId: '2', imagePath: await studio.addFile('2.png') };
+  await database.upsertJob({ ...job, results: [...job.results, other] });
+  const one = { jobId: 'job', resultId: '1', resultPath: '-' };
+  const two = { ...one, resultId: '2' };
+  await database.deleteJobResult(userId, one);
+  await settle(studio, laptop);
+
+  await database.restoreJobResult(userId, one);
+  if (end !== 'stays out') await database.trashJob('job', userId);
+  await laptop.database.deleteJobResult(userId, two);
+  await laptop.database.deleteJobResultForever(userId, two);
+  await (first === 'studio' ? settle(studio, laptop) : settle(laptop, studio));
+  for (const computer of [studio, laptop]) {
+    const list = end === 'stays out' ? computer.database.listJobs(userId) : computer.database.listTrashedJobs(userId);
+    expect(list).toMatchObject([{ id: 'job' }]);
+    expect(list[0]!.results).toMatchObject([{ resultId: '1' }]);
+  }
+});
+
 test('a work that another computer meets half on its way out of the bin comes out', async () => {
   const [studio, laptop] = [await openComputer(), await openComputer()];
   const { database, userId, backendClient } = studio;
