@@ -13,6 +13,7 @@ import type {
   PromptServiceModel,
 } from '../../../shared/records/prompt.ts';
 import { each, flag, listOf, name, plain, record } from '../../../shared/node/recordReaders.ts';
+import { isForeignRefusal } from '../backendAnswers.ts';
 import { readAnswer } from '../readAnswer.ts';
 import { PromptResponseIntegrityError } from '../backendErrors.ts';
 import { isOrderRefusal } from '../managedRequestErrors.ts';
@@ -208,12 +209,11 @@ export function createPromptEndpoints(
     const attempt = { endpoint, body, key: entry.key, captured, signal, onOutcomeOpen };
     const answer = await sendWithRetry(session, attempt, timing);
     if (!answer.ok) {
-      const failure =
-        kind === 'batch' && answer.status === 404
-          ? new Error('云端尚未部署整套提示词能力，请更新服务端后重试。此次操作未扣除积分。')
-          : await session.responseError(answer.clone()); // fails for a foreign page, which releases no key
       if (await mayRelease(answer, isOutcomeOpen)) await releasePromptIdempotencyKey(registryId, entry.key);
-      throw failure;
+      if (kind === 'batch' && answer.status === 404) {
+        throw new Error('云端尚未部署整套提示词能力，请更新服务端后重试。此次操作未扣除积分。');
+      }
+      throw await session.responseError(answer);
     }
     const result = validate(await readBufferedJsonResponse(answer));
     const deliveryId = randomUUID();
@@ -259,6 +259,7 @@ export function createPromptEndpoints(
 
 /** Without a clear word of the backend, a refusal now says nothing about an attempt that it may have taken on before. */
 async function mayRelease(answer: Response, isOutcomeOpen: boolean): Promise<boolean> {
+  if (isForeignRefusal(answer, await answer.clone().text())) return false;
   const isClear = isOrderRefusal(answer.status) || (await readPromptIdempotencyStatus(answer)) !== undefined;
   return (isClear || !isOutcomeOpen) && shouldReleasePromptIdempotencyKey(answer);
 }

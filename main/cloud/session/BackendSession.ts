@@ -128,13 +128,11 @@ export class BackendSession {
     const text = await readText(response, maximumBytes).catch((cause: unknown) => {
       throw new ObstacleError('line', unreachableMessage, { cause });
     });
+    if (isForeignRefusal(response, text)) throw new ObstacleError('line', unreachableMessage);
     const payload = text ? safeParseJson(text) : {};
     if (!response.ok) {
       const message = translateBackendError(readServerMessage(payload));
-      // A backend that can't do what it is told, such as name a price, may say so with a page, too.
-      const isLine = isForeignRefusal(response, text) && (response.status !== 404 || body === undefined);
-      const obstacle = isLine ? 'line' : findStatusObstacle(response.status);
-      throw new ObstacleError(obstacle, message, { cause: response.status });
+      throw new ObstacleError(findStatusObstacle(response.status), message, { cause: response.status });
     }
     return payload;
   }

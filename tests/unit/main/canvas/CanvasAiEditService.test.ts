@@ -95,6 +95,11 @@ const troubles: Record<string, () => Promise<void>> = {
     standIn.control.rule({ match: { path: `${orderPath}/*/artifacts/*` }, action: { status: 404 } });
     await order().catch(ignore);
   },
+  "a web filter's page in place of the last look at the price": async () => {
+    const match = { path: '/api/generation/image-quotes' };
+    standIn.control.rule({ match, action: { status: 404, body: '<html>' }, skip: 2 });
+    await expect(order()).rejects.toMatchObject({ obstacle: 'line' });
+  },
   'a sign-out while the cloud works': async () => {
     standIn.control.job({ next: { hold: true } });
     const edit = order().catch(ignore);

@@ -59,17 +59,6 @@ test.each<[trouble: string, faults: FaultAction[]]>([
   expect(await readRegistry()).toBe('');
 });
 
-test("a web filter's page in place of the answer: paid once all the same", async () => {
-  line.meddle(async (_path, send) => {
-    await send();
-    return new Response('<html>', { status: 403, headers: { 'content-type': 'text/html' } });
-  });
-  await client.generatePrompt(ask()).catch(() => null);
-  line.meddle((_path, send) => send());
-  const { costPoints } = await client.generatePrompt(ask());
-  expect(await readCharge()).toBe(costPoints);
-});
-
 test('identical requests at the same time share one order and its price, and each of them arrives', async () => {
   const results = await Promise.all([1, 2, 3, 4].map(() => client.generatePrompt(ask())));
   expect(new Set(results.map(({ createdAt }) => createdAt)).size).toBe(1);
@@ -102,6 +91,17 @@ test('a request that cannot be paid is a new one after the top-up', async () => 
   expect(await readRegistry()).toBe('');
   standIn.control.credits({ user: userId, permanent: 100 });
   expect((await client.generatePrompt(ask())).prompt).toBeTruthy();
+});
+
+test("a web filter's page in place of the answer: paid once all the same", async () => {
+  line.meddle(async (_path, send) => {
+    await send();
+    return new Response('<html>', { status: 403, headers: { 'content-type': 'text/html' } });
+  });
+  await client.generatePrompt(ask()).catch(() => null);
+  line.meddle((_path, send) => send());
+  const { costPoints } = await client.generatePrompt(ask());
+  expect(await readCharge()).toBe(costPoints);
 });
 
 test('cancelling leaves the order to be found again', async () => {

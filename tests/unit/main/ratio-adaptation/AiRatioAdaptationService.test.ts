@@ -182,11 +182,11 @@ test('an order that lacked credits is not sent at a higher price before the user
   expect(await studio.readCharge()).toBe(3 * price);
 });
 
-test.each([{}, '<html>'])('a retry does not wait for a price that the cloud names no more: %j', async (body) => {
+test('a retry does not wait for a price that the cloud names no more', async () => {
   standIn.control.rule({ match: { method: 'POST', path: '/api/generation/image-jobs' }, action: { status: 402 } });
   const { id } = await order();
   await waitFor('failed');
-  standIn.control.rule({ match: { path: '/api/generation/image-quotes' }, action: { status: 404, body }, times: 9 });
+  standIn.control.rule({ match: { path: '/api/generation/image-quotes' }, action: { status: 404 }, times: 9 });
   await studio.outpaints.retry(studio.userId, id);
   await vi.waitUntil(() => !studio.outpaints.hasActiveWork());
   expect(await readTask()).toMatchObject({ status: 'completed', chargedPoints: price });
