@@ -10,7 +10,7 @@ import type { FailureEntry } from '../page/AppState.ts';
 import type { PageCore } from '../page/createPageCore.ts';
 import { uiTexts } from '../ui/uiTexts.ts';
 import { combineStops } from '../utils/combineStops.ts';
-import { findItemJob } from '../works/generationQueue.ts';
+import { findItemJob, isEdited } from '../works/generationQueue.ts';
 import { jobErrorKey } from '../works/jobRecords.ts';
 import type { ImageQueueItem } from '../works/queueRecords.ts';
 import { buildDomesticQuoteRequest } from './confirmation/buildQuoteRequests.ts';
@@ -118,21 +118,22 @@ export function createImageGeneration(
     }));
   }
 
-  /** The entry that the job was made for, when it has made nothing. */
-  const findFailedItem = (job: ImageGenerationJob): ImageQueueItem | undefined =>
-    store.get().imageQueue.find((item) => item.status === 'failed' && findItemJob([job], item));
+  /** The entry that the job was made for, when it has made nothing, or is open to be changed. */
+  const findItem = (job: ImageGenerationJob): ImageQueueItem | undefined =>
+    store.get().imageQueue.find((item) => (item.status === 'failed' || isEdited(item)) && findItemJob([job], item));
 
   /** What was refused for its words or settings would be refused again: they are opened to be changed. */
   function adjustFailedJob(job: ImageGenerationJob): void {
-    const failedItem = findFailedItem(job);
-    if (failedItem) queueActions.editImageQueueItem(failedItem.id);
-    else void imageInputs.regenerateFromHistory(job);
+    const item = findItem(job);
+    if (!item) void imageInputs.regenerateFromHistory(job);
+    else if (!isEdited(item)) queueActions.editImageQueueItem(item.id);
   }
 
   /** An entry that has made nothing is ordered again; of any other job, what it still owes is an entry of its own. */
   function retryFailedTemplates(job: ImageGenerationJob | null): void {
-    const failedItem = job && findFailedItem(job);
-    if (failedItem) return queueActions.retryQueueItem(failedItem.id);
+    const item = job && findItem(job);
+    if (item && isEdited(item)) return queueActions.requestImageGeneration(); // as it has been changed
+    if (item) return queueActions.retryQueueItem(item.id);
     const snapshots = job ? createRetrySnapshots(store.get(), job, bridge.toFileUrl) : [];
     if (!job || snapshots.length === 0) return showToast(uiTexts.noFailedPresets);
     showToast(uiTexts.retryingFailed);
