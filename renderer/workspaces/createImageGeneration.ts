@@ -11,7 +11,7 @@ import type { PageCore } from '../page/createPageCore.ts';
 import { uiTexts } from '../ui/uiTexts.ts';
 import { combineStops } from '../utils/combineStops.ts';
 import { findItemJob, isEdited } from '../works/generationQueue.ts';
-import { jobErrorKey } from '../works/jobRecords.ts';
+import { countMadeWorks, jobErrorKey } from '../works/jobRecords.ts';
 import type { ImageQueueItem } from '../works/queueRecords.ts';
 import { buildDomesticQuoteRequest } from './confirmation/buildQuoteRequests.ts';
 import { createDomesticQuoteWatch } from './confirmation/createDomesticQuoteWatch.ts';
@@ -118,12 +118,24 @@ export function createImageGeneration(
     }));
   }
 
-  /** The entry that the job was made for, when it has made nothing, or is open to be changed. */
+  /** The entry that the job was made for. */
   const findItem = (job: ImageGenerationJob): ImageQueueItem | undefined =>
-    store.get().imageQueue.find((item) => (item.status === 'failed' || isEdited(item)) && findItemJob([job], item));
+    store.get().imageQueue.find((item) => findItemJob([job], item));
+
+  /** An entry that has been cleared away comes back with what is still missing. */
+  function restoreItem(job: ImageGenerationJob): void {
+    if (job.request.sourceDerivative) return; // the copy of a photo in another ratio is no product of its own
+    const missing = createRetrySnapshots(store.get(), job, bridge.toFileUrl).map((snapshot) => ({
+      ...imageQueueKind.createItem(snapshot, { status: 'failed' }),
+      jobId: job.id,
+      resultCount: countMadeWorks(job),
+    }));
+    changeQueue((items) => [...items, ...missing]);
+  }
 
   /** What was refused for its words or settings would be refused again: they are opened to be changed. */
   function adjustFailedJob(job: ImageGenerationJob): void {
+    if (!findItem(job)) restoreItem(job);
     const item = findItem(job);
     if (!item) void imageInputs.regenerateFromHistory(job);
     else if (!isEdited(item)) queueActions.editImageQueueItem(item.id);
@@ -133,7 +145,7 @@ export function createImageGeneration(
   function retryFailedTemplates(job: ImageGenerationJob | null): void {
     const item = job && findItem(job);
     if (item && isEdited(item)) return queueActions.requestImageGeneration(); // as it has been changed
-    if (item) return queueActions.retryQueueItem(item.id);
+    if (item?.status === 'failed') return queueActions.retryQueueItem(item.id);
     const snapshots = job ? createRetrySnapshots(store.get(), job, bridge.toFileUrl) : [];
     if (!job || snapshots.length === 0) return showToast(uiTexts.noFailedPresets);
     showToast(uiTexts.retryingFailed);

@@ -49,7 +49,7 @@ const texts = {
 /** Turns what is set up on the image page into queue entries, and changes those until they run. */
 export function createImageQueueActions(
   core: PageCore,
-  { loadImageQueueSnapshot }: ImageInputs,
+  { loadImageQueueSnapshot, selectOutputCount }: ImageInputs,
   { needsAiOutpaintConfirmation, requestAiOutpaintQuote }: RatioAdaptation,
   loadQuote: () => Promise<void>,
   forgetFailures: (jobId: string) => void,
@@ -197,6 +197,8 @@ export function createImageQueueActions(
     const item = editing.beginEdit(id);
     if (!item) return;
     loadImageQueueSnapshot(item.snapshot);
+    const { snapshot, status, resultCount = 0 } = item;
+    if (status === 'partial') selectOutputCount(snapshot.request.outputCount - resultCount); // the others are paid
     store.set({ isImageQueueOpen: false });
     showToast('已把该队列项的全部参数载入编辑区；修改后请保存队列项。', 'success');
   }

@@ -450,6 +450,35 @@ test.each(['card', 'workspace'])('what was refused is ordered as it has been cha
   generations[1]!.finish();
 });
 
+test.each([false, true])(
+  'of an order that was partly refused, what is missing opens beside the other products (cleared away: %s)',
+  async (isCleared) => {
+    const { page, generations } = await openWorkspace();
+    const { store, imageGeneration, imageInputs } = page;
+    const importedImages = ['a', 'b', 'c'].map((name) => createImage(name));
+    store.set({ importedImages });
+    imageInputs.selectOutputCount(4);
+    imageGeneration.requestImageGeneration();
+    await vi.waitUntil(() => generations.length === 1);
+    const [result] = createJob(generations[0]!.request).results;
+    const results = ['1', '2'].map((name) => ({ ...result!, resultId: name, imagePath: `/${name}.png` }));
+    generations[0]!.finish({ status: 'partial', results, errors: [{ ...failure, retryable: false }] });
+    await vi.waitUntil(() => store.get().imageFailures.length === 1);
+    if (isCleared) imageGeneration.clearFinishedItems();
+    const { job } = store.get().imageFailures[0]!;
+    imageGeneration.adjustFailedJob(job);
+    expect(store.get()).toMatchObject({ importedImages, imageOutputCount: 2 });
+    imageInputs.setImagePrompt('放在花园里');
+    imageGeneration.cancelImageQueueEdit();
+    imageGeneration.retryFailedTemplates(job);
+    await vi.waitUntil(() => generations.length === 2);
+    expect(generations[1]!.request).toMatchObject({ productBrief: '窗边的保温杯', outputCount: 2 });
+    generations[1]!.finish();
+    await vi.waitUntil(() => statuses(page).at(-1) === 'completed');
+    expect(generations).toHaveLength(2);
+  },
+);
+
 test('an entry in whose prompt the cursor is lets the others go first, and starts with the whole sentence', async () => {
   const { page, generations } = await openWorkspace();
   const { imageGeneration, store } = page;
