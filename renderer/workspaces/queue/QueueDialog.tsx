@@ -162,7 +162,7 @@ export function QueueDialog<Item extends AnyQueueItem>({
       className={styles.dialog}
       note={
         <>
-          {shownItems.some(({ status }) => isTerminalStatus(status)) && (
+          {shownItems.filter(({ status }) => isTerminalStatus(status)).length > unpaidItems.length && (
             <Button variant="plain" onClick={onClearTerminal}>
               清理已结束记录
             </Button>

@@ -1,4 +1,4 @@
-import { isTerminalStatus } from '../../works/generationQueue.ts';
+import { isTerminalStatus, isUnpaid } from '../../works/generationQueue.ts';
 import type { AnyQueueItem, GenerationQueueStatus } from '../../works/queueRecords.ts';
 import { createId } from '../../utils/createId.ts';
 
@@ -151,6 +151,8 @@ export function createQueueOperations<Item extends AnyQueueItem>(differences: Qu
     removeItem: (items: readonly Item[], id: string): Item[] =>
       items.filter((item) => item.id !== id || item.status === 'running'),
 
-    clearFinishedItems: (items: readonly Item[]): Item[] => items.filter(({ status }) => !isTerminalStatus(status)),
+    /** What lacked credits, or has a new price, still waits for the user. */
+    clearFinishedItems: (items: readonly Item[]): Item[] =>
+      items.filter((item) => !isTerminalStatus(item.status) || isUnpaid(item)),
   };
 }

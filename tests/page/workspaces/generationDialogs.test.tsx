@@ -86,14 +86,17 @@ test('the queue keeps the keyboard inside and leaves the page as it was', async 
   expect(screen.container.innerHTML).toBe(page);
 });
 
-test('counts only the drafts that a start would take', async () => {
+test('counts only the drafts that a start would take, and clears nothing away that waits for credits', async () => {
   const edited: ImageQueueItem = { ...createDraft('edited', '旧的描述'), editedFrom: 'draft' };
-  const items = [createDraft('complete', '窗边'), createDraft('empty', ' '), edited];
+  const order = { key: 'order', price: 48, isUnpaid: true };
+  const unpaid: ImageQueueItem = { ...createDraft('unpaid', '窗边'), status: 'failed', order };
+  const items = [createDraft('complete', '窗边'), createDraft('empty', ' '), edited, unpaid];
   const screen = await render(<Queue items={items} />);
   await screen.getByRole('button', { name: '排队' }).click();
   await expect.element(screen.getByRole('button', { name: '开始 1 项' })).toBeEnabled();
   await expect.element(screen.getByText('还有 1 项需要补全；完整的草稿仍可先开始。')).toBeVisible();
   await expect.element(screen.getByLabelText('队列项目 3 提示词')).toHaveAttribute('readonly');
+  await expect.element(screen.getByRole('button', { name: '清理已结束记录' })).not.toBeInTheDocument();
 });
 
 test('tells in whose prompt the cursor is, until it has left them all', async () => {

@@ -267,6 +267,7 @@ test('one click orders again what has lacked credits, and nothing else', async (
   expect(hasUnfinishedItems(store.get().imageQueue.slice(1), jobs)).toBe(false);
 
   hasCredits = true;
+  imageGeneration.clearFinishedItems();
   imageGeneration.retryUnpaidItems();
   await vi.waitUntil(() => statuses(page).join() === 'draft,completed,completed');
 });
