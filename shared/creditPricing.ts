@@ -1,4 +1,5 @@
 import { clamp } from './clamp.ts';
+import { maxGenerationOutputCount } from './maxGenerationOutputCount.ts';
 import { getModelPrice, getVideoModelPrice } from './modelPrices.ts';
 import type { ProductShotRequest, VideoGenerationRequest } from './records/generation.ts';
 import type { ImageQuality, ManagedImageModel } from './records/models.ts';
@@ -34,7 +35,7 @@ export function estimateRequestCostCents(
   request: PricedImageRequest,
   managedModels: readonly ManagedImageModel[] = [],
 ): number {
-  const outputCount = clamp(Math.floor(readNumber(request.outputCount, 1)), 1, 10);
+  const outputCount = clamp(Math.floor(readNumber(request.outputCount, 1)), 1, maxGenerationOutputCount);
   return getUnitPriceCents(request, managedModels) * (request.presetIds?.length ?? 0) * outputCount;
 }
 

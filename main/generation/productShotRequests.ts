@@ -2,9 +2,10 @@ import { createHash } from 'node:crypto';
 import { normalize } from 'node:path';
 import { clamp } from '../../shared/clamp.ts';
 import { isManagedDomesticImageModel } from '../../shared/domesticImageModels.ts';
+import { maxGenerationOutputCount } from '../../shared/maxGenerationOutputCount.ts';
 import type { ProductOriginField, ProductShotField, ProductShotRequest } from '../../shared/records/generation.ts';
 
-export const MAX_SERIES_OUTPUT_COUNT = 10;
+export const MAX_SERIES_OUTPUT_COUNT = maxGenerationOutputCount;
 
 export const isSeriesRequest = ({ generationCapability }: ProductShotRequest): boolean =>
   generationCapability?.endsWith('_batch') ?? false;

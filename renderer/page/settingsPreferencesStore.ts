@@ -1,6 +1,7 @@
 import { clamp } from '../../shared/clamp.ts';
 import { getOwnValue } from '../../shared/getOwnValue.ts';
 import { isPlainObject } from '../../shared/isPlainObject.ts';
+import { maxGenerationOutputCount } from '../../shared/maxGenerationOutputCount.ts';
 import { getPageStorage } from '../utils/getPageStorage.ts';
 import { imageQualityIds } from '../works/displayNames.ts';
 import { keep } from './pageStorage.ts';
@@ -83,7 +84,7 @@ const fieldRules: Record<{ [Name in keyof Sections]: FieldWithRule<Sections[Name
   defaultAspectRatio: ratio,
   defaultQuality: oneOf(...imageQualityIds),
   defaultSizePresetId: (value, fallback) => (typeof value === 'string' && value.length <= 64 ? value : fallback),
-  defaultOutputCount: integer(1, 10),
+  defaultOutputCount: integer(1, maxGenerationOutputCount),
   lowBalanceThresholdPoints: integer(100, 1_000_000),
   namingPattern: oneOf('source-template-date-sequence', 'date-source-template-sequence'),
   collisionPolicy: oneOf('append-sequence', 'skip'),

@@ -1,4 +1,7 @@
 import { DOMESTIC_IMAGE_CAPABILITIES, type ImageGenerationCapability } from '../../shared/domesticImageModels.ts';
+import { maxGenerationOutputCount } from '../../shared/maxGenerationOutputCount.ts';
+
+export { maxGenerationOutputCount };
 
 export type CapabilityInputKind = 'text' | 'product' | 'multi_ref';
 
@@ -33,9 +36,6 @@ export interface CapabilitySuggestion {
 }
 
 export const generationCapabilityOrder: readonly ImageGenerationCapability[] = DOMESTIC_IMAGE_CAPABILITIES;
-
-/** The most images that one template may yield in one generation. */
-export const maxGenerationOutputCount = 10;
 
 const inputModes: Record<CapabilityInputKind, { label: string; description: string }> = {
   text: { label: '文生图', description: '无需上传商品图，根据提示词生成图片' },

@@ -1,4 +1,5 @@
 import type { ImageGenerationCapability } from '../../shared/domesticImageModels.ts';
+import { maxGenerationOutputCount } from '../../shared/maxGenerationOutputCount.ts';
 import type { ManagedImageQuote } from '../../shared/records/models.ts';
 import type { Catalogue } from '../catalogue/Catalogue.ts';
 import { type JsonRecord, readOptionalText, readRecords, readText, readWhole } from '../http/jsonRecords.ts';
@@ -29,7 +30,6 @@ const areas: Record<string, number> = {
 };
 
 const formats: Record<string, ImageRequest['format']> = { png: 'png', jpg: 'jpeg', jpeg: 'jpeg', webp: 'webp' };
-const mostPerPreset = 10;
 const mostPresets = 100;
 
 const notOffered = (): HttpError => new HttpError(422, '所选模型不支持当前参数，请刷新模型目录后重新选择。');
@@ -85,7 +85,7 @@ function readPurpose(request: JsonRecord): ImageRequest['purpose'] {
 
 function readCount(request: JsonRecord): number {
   const count = readWhole(request, 'outputCount');
-  if (count < 1 || count > mostPerPreset) throw notOffered();
+  if (count < 1 || count > maxGenerationOutputCount) throw notOffered();
   return count;
 }
 

@@ -6,6 +6,7 @@ import {
   type CapabilityInputKind,
   generationCapabilityInfo,
   listSupportedInputModes,
+  maxGenerationOutputCount,
   resolveCapabilityForOutputCount,
 } from '../../works/generationModes.ts';
 import styles from './GenerationModeSelector.module.css';
@@ -33,7 +34,9 @@ export function GenerationModeSelector({
   return (
     <section aria-label="生成模式选择">
       <h3 className="visually-hidden">生成模式</h3>
-      <p className="quiet">三种模式均可在“张数”中选择 1–10 张，系统会自动采用单张或批量执行。</p>
+      <p className="quiet">
+        三种模式均可在“张数”中选择 1–{maxGenerationOutputCount} 张，系统会自动采用单张或批量执行。
+      </p>
       {modes.length === 0 ? (
         <p className="quiet">该模型当前没有可用的生成模式</p>
       ) : (
