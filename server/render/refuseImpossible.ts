@@ -20,5 +20,5 @@ export function refuseImpossible(wishes: Wishes, presetId = ''): void {
   const isStrange = place && ground && place === chooseScene(wishes, presetId, 0) && !canShow(place, ground);
   const other = presetId === 'comparison' ? otherProduct.exec(text)?.[0] : undefined;
   const asked = impossible ?? other ?? (isOutside || isStrange ? text.trim() : undefined);
-  if (asked) throw new Refusal(`当前模型做不出“${cutText(asked, 40)}”，删去这一句就能生成，本次不会扣费。`);
+  if (asked) throw new Refusal(`当前模型做不出“${cutText(asked, 40)}”，可以删去或改写后再试，本次不会扣费。`);
 }
