@@ -22,7 +22,7 @@ export type RatioAdaptation = ReturnType<typeof createRatioAdaptation>;
 
 /** Fits product pictures to the wanted ratio before a generation: free by the page, or paid by a model after a quote. */
 export function createRatioAdaptation(core: PageCore) {
-  const { store, bridge, notices } = core;
+  const { store, bridge, notices, questions } = core;
   const { showToast } = notices;
   const { forgetQuote, ...orders } = createOutpaintOrders(core);
 
@@ -104,20 +104,30 @@ export function createRatioAdaptation(core: PageCore) {
   async function revertRatioAdaptation(): Promise<void> {
     const state = store.get();
     const image = findActiveImage(state);
-    const { adaptation, task } = deriveImageWorkspace(state).ratio;
+    const { adaptation, task, isReady } = deriveImageWorkspace(state).ratio;
     if (!image || !adaptation) return;
     const mode = state.ratioAdaptationMode;
     const isOutpaint = mode === 'ai-outpaint' && task !== undefined;
-    const discard = isOutpaint
-      ? bridge.discardAiRatioAdaptation(task.id)
-      : bridge.discardLocalRatioAdaptation(adaptation.sourceImagePath);
-    const isDiscarded = await discard.catch(() => false);
-    const key = ratioAdaptationKey(image.sourceImagePath, state.imageAspectRatio, mode);
-    store.set(({ ratioAdaptedImages, outpaintTasks }) => ({
-      ratioAdaptedImages: withoutKey(ratioAdaptedImages, key),
-      ...(mode === 'ai-outpaint' && { outpaintTasks: withoutKey(outpaintTasks, key) }),
-    }));
-    showToast(isDiscarded ? '已撤销当前比例适配，原始上传图保持不变。' : '已切回原始上传图。');
+    const revert = async (): Promise<void> => {
+      const discard = isOutpaint
+        ? bridge.discardAiRatioAdaptation(task.id)
+        : bridge.discardLocalRatioAdaptation(adaptation.sourceImagePath);
+      const isDiscarded = await discard.catch(() => false);
+      const key = ratioAdaptationKey(image.sourceImagePath, state.imageAspectRatio, mode);
+      store.set(({ ratioAdaptedImages, outpaintTasks }) => ({
+        ratioAdaptedImages: withoutKey(ratioAdaptedImages, key),
+        ...(mode === 'ai-outpaint' && { outpaintTasks: withoutKey(outpaintTasks, key) }),
+      }));
+      showToast(isDiscarded ? '已撤销当前比例适配，原始上传图保持不变。' : '已切回原始上传图。');
+    };
+    if (!isOutpaint || !isReady) return revert();
+    questions.requestAppConfirmation({
+      title: '撤销已付费的 AI 扩图？',
+      message: '扩图结果会被删除，再次使用需要重新付费。此操作无法恢复。',
+      confirmLabel: '撤销并删除',
+      tone: 'danger',
+      onConfirm: revert,
+    });
   }
 
   return {

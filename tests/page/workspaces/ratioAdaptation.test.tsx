@@ -4,6 +4,7 @@ import { render } from 'vitest-browser-react';
 import { PageReference, usePageState } from '../../../renderer/page/usePage.ts';
 import { keepFocus } from '../../../renderer/ui/keepFocus.ts';
 import { ImageWorkspaceDialogs } from '../../../renderer/workspaces/image-page/ImageWorkspaceDialogs.tsx';
+import { ratioAdaptationKey } from '../../../renderer/works/workspaceValues.ts';
 import { computeRatioExtensionSize } from '../../../renderer/workspaces/ratio-adaptation/ratioExtension.ts';
 import type {
   AiRatioAdaptationModelOption,
@@ -122,6 +123,27 @@ test.for([
   expect(bridge.calls).toContainEqual(call);
   expect(bridge.calls.some(([name]) => name === 'retryAiRatioAdaptation')).toBe(!task.isStopOpen);
   expect(store.get()).toMatchObject({ isOutpaintBusy: false, outpaintQuote: null });
+});
+
+test.for([
+  ['ai-outpaint', 'ai-outpaint', 'discardAiRatioAdaptation'],
+  ['local-background', 'ratio-background-extension', 'discardLocalRatioAdaptation'],
+] as const)('only a paid extension is deleted after a question: %s', async ([mode, kind, discard]) => {
+  const { store, adaptation, bridge } = await openPage({ [discard]: async () => true });
+  const { sourceImagePath } = createImage();
+  const key = ratioAdaptationKey(sourceImagePath, '16:9', mode);
+  const derivative = { kind, sourceImagePath, targetAspectRatio: '16:9', createdAt: '' } as const;
+  store.set({
+    ratioAdaptationMode: mode,
+    ratioAdaptedImages: { [key]: { ...createImage('wide', { width: 1600, height: 900 }), derivative } },
+    outpaintTasks: { [key]: { id: 'task', status: 'completed' } as AiRatioAdaptationTask },
+  });
+  const isDiscarded = (): boolean => bridge.calls.some(([name]) => name === discard);
+  await adaptation.revertRatioAdaptation();
+  expect(isDiscarded()).toBe(mode === 'local-background');
+  await store.get().confirmation?.onConfirm();
+  expect(isDiscarded()).toBe(true);
+  expect(store.get().ratioAdaptedImages).toEqual({});
 });
 
 test('a failure is forgotten when the price is asked for again', async () => {
