@@ -1,3 +1,4 @@
+import { flushSync } from 'react-dom';
 import type { ImageModelOption } from '../../shared/buildImageModelOptions.ts';
 import { normalizeSelectableImageModel, providerConfigs } from '../../shared/imageModelChoices.ts';
 import type { ImageGenerationCapability } from '../../shared/domesticImageModels.ts';
@@ -190,6 +191,8 @@ export function createImageInputs(core: PageCore) {
     const recovered = getBrowserRecoveredMetadata(job)?.warning;
     try {
       const source = sourceImagePath ? await forSameUser(core, importWorkSource(bridge, job)) : undefined;
+      // Once the page's field is there, undo can bring the user's own words back.
+      flushSync(() => store.set({ page: 'image' }));
       const warnings = loadJobParameters(job);
       if (source) {
         const { photo, adaptedImages, ratioAdaptationMode = store.get().ratioAdaptationMode } = source;
@@ -204,7 +207,6 @@ export function createImageInputs(core: PageCore) {
           templateProgress: {},
         });
       }
-      store.set({ page: 'image' });
       const loaded = source ? '已载入历史作品的源图与生成参数' : '已载入历史作品的生成参数';
       const warning = recovered ?? (warnings && `${loaded}。${warnings}`);
       showToast(warning || `${loaded}，可直接调整后再次生成。`, warning ? 'warn' : 'normal');

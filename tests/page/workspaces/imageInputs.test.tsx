@@ -1,9 +1,13 @@
 import { expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
 import type { AppState } from '../../../renderer/page/AppState.ts';
+import { PageReference, usePageState } from '../../../renderer/page/usePage.ts';
 import {
   buildImageGenerationRequest,
   deriveImageWorkspace,
 } from '../../../renderer/workspaces/deriveImageWorkspace.ts';
+import { ImageConfigPane } from '../../../renderer/workspaces/image-page/ImageConfigPane.tsx';
 import { createGate } from '../../doubles/createGate.ts';
 import { ben, createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
 
@@ -65,6 +69,25 @@ test('making a work again sends what it was made from', async () => {
   await imageInputs.regenerateFromHistory(createJob(pictureRequest));
   expect(store.get().imageCapability).toBe('image_to_image_single');
   expect(store.get().importedImages).toEqual([{ ...createImage('copy-of-cup.png'), originalName: 'cup.png' }]);
+});
+
+test('undo brings the own words back after a work has been opened to be made again', async () => {
+  const page = await openInputs();
+  const { store, imageInputs } = page;
+  const work = createJob({ ...buildImageGenerationRequest(store.get(), createImage()), productBrief: '杯子' });
+  store.set({ page: 'personal', imagePrompt: '自己写的描述' });
+  const Screen = () => usePageState((state) => state.page === 'image') && <ImageConfigPane />;
+  const screen = await render(
+    <PageReference value={page}>
+      <Screen />
+    </PageReference>,
+  );
+  await imageInputs.regenerateFromHistory(work);
+  const field = screen.getByRole('textbox', { name: '输入描述（提示词）' });
+  await expect.element(field).toHaveValue('杯子');
+  await field.click();
+  await userEvent.keyboard('{Control>}z{/Control}');
+  await expect.element(field).toHaveValue('自己写的描述');
 });
 
 test('a work that becomes the source of another keeps the name of its product', async () => {
