@@ -209,11 +209,15 @@ export function createPromptEndpoints(
     const attempt = { endpoint, body, key: entry.key, captured, signal, onOutcomeOpen };
     const answer = await sendWithRetry(session, attempt, timing);
     if (!answer.ok) {
-      if (await mayRelease(answer, isOutcomeOpen)) await releasePromptIdempotencyKey(registryId, entry.key);
+      const isOver = await mayRelease(answer, isOutcomeOpen);
+      if (isOver) await releasePromptIdempotencyKey(registryId, entry.key);
       if (kind === 'batch' && answer.status === 404) {
         throw new Error('云端尚未部署整套提示词能力，请更新服务端后重试。此次操作未扣除积分。');
       }
-      throw await session.responseError(answer);
+      const failure = await session.responseError(answer);
+      // It may have been made, and paid.
+      if (!isOver) failure.message = failure.message.replace(/。?$/, '。原请求标识已安全保留，请稍后重试同一操作。');
+      throw failure;
     }
     const result = validate(await readBufferedJsonResponse(answer));
     const deliveryId = randomUUID();

@@ -59,6 +59,15 @@ test.each<[trouble: string, faults: FaultAction[]]>([
   expect(await readRegistry()).toBe('');
 });
 
+test.each([401, 403, 429])('a %i says that the order may be paid only behind a lost answer', async (status) => {
+  const readFailure = (): Promise<string> => client.generatePrompt(ask()).then(String, String);
+  fail({ status });
+  expect(await readFailure()).not.toContain('安全保留');
+  fail({ drop: 'after' });
+  fail({ status });
+  expect(await readFailure()).toContain('安全保留');
+});
+
 test('identical requests at the same time share one order and its price, and each of them arrives', async () => {
   const results = await Promise.all([1, 2, 3, 4].map(() => client.generatePrompt(ask())));
   expect(new Set(results.map(({ createdAt }) => createdAt)).size).toBe(1);
