@@ -2,7 +2,7 @@ import { CopyPlus, ImagePlus, Type } from 'lucide-react';
 import { formatCredits } from '../../../shared/creditPricing.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
 import { explainImageQueueFailure } from './explainImageQueueFailure.ts';
-import { queueStatusLabel, shownStatus } from '../../works/generationQueue.ts';
+import { findItemJob, queueStatusLabel, shownStatus } from '../../works/generationQueue.ts';
 import { imageQueueItemKindLabel, imageQueueItemName, validateImageQueueItem } from './imageQueue.ts';
 import { QueueDialog, type QueueProps } from './QueueDialog.tsx';
 import { type QueueItemActions, QueueItemCard, QueueItemFailure, QueueItemOutcome } from './QueueItemCard.tsx';
@@ -92,7 +92,12 @@ export function ImageQueueItemCard({ item, position, jobs, obstacle, ...actions 
       problem={validateImageQueueItem(item)}
       removeLabel={`移除队列项目 ${position}`}
     >
-      {errorMessage && <Failure message={errorMessage} />}
+      {errorMessage && (
+        <Failure
+          message={errorMessage}
+          isRefusal={findItemJob(jobs ?? [], item)?.errors.some(({ retryable }) => !retryable)}
+        />
+      )}
       {status === 'completed' && (
         <QueueItemOutcome>已生成 {resultCount} 张，结果已加入下方结果区和历史作品。</QueueItemOutcome>
       )}
@@ -103,8 +108,8 @@ export function ImageQueueItemCard({ item, position, jobs, obstacle, ...actions 
   );
 }
 
-function Failure({ message }: { message: string }) {
-  const { title, explanation, nextStep, billingNotice } = explainImageQueueFailure(message);
+function Failure({ message, isRefusal }: { message: string; isRefusal: boolean | undefined }) {
+  const { title, explanation, nextStep, billingNotice } = explainImageQueueFailure(message, isRefusal);
   return (
     <QueueItemFailure title={title}>
       <p>

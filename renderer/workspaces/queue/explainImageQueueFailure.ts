@@ -44,10 +44,22 @@ const kinds: { pattern: RegExp; title: string; explanation?: string; nextStep: s
   },
 ];
 
+/** The last of the kinds, when it was the order that was refused: its reason may say what to change. */
+const refusal: (typeof kinds)[0] = {
+  ...kinds.at(-1)!,
+  explanation: undefined,
+  nextStep: '请按上面的原因打开工作台调整；没有需要调整的内容时，可以原参数重试。',
+};
+
 /** Says in the user's terms what went wrong with a queue entry, what to do now, and what it costs. */
-export function explainImageQueueFailure(errorText: string): QueueFailureExplanation {
+export function explainImageQueueFailure(errorText: string, isRefusal = false): QueueFailureExplanation {
   const text = errorText.trim();
-  const { title, explanation = text, nextStep } = kinds.find(({ pattern }) => pattern.test(text))!;
+  const kind = kinds.find(({ pattern }) => pattern.test(text))!;
+  const {
+    title,
+    explanation = text.replace(/[^。！？]$/, '$&。'),
+    nextStep,
+  } = isRefusal && kind === kinds.at(-1) ? refusal : kind;
   const billingNotice = /不会扣费|未扣费|已退款|已释放/.test(text)
     ? '服务端已明确：本次未成功结果不会扣费。'
     : '费用请以个人中心的积分明细和任务最终状态为准。';

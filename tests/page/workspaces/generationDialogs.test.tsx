@@ -129,6 +129,19 @@ test.each([
   await expect.element(screen.getByText(count)).toBeVisible();
 });
 
+test.each([
+  [false, /^本项生成失败请换一张背景简单的照片。.*下一步：请按上面的原因/],
+  [true, /^本项生成失败这一项没有生成可用结果.*下一步：可以先原参数重试/],
+])('an entry says itself why it was refused (may pass by itself: %s)', async (retryable, text) => {
+  const errorMessage = '请换一张背景简单的照片';
+  const item: ImageQueueItem = { ...createDraft('refused', '窗边'), status: 'failed', jobId: 'job', errorMessage };
+  const errors = [{ providerId: 'tovira-cloud', code: 'provider_error', message: errorMessage, retryable }];
+  const job = createJob(item.snapshot.request, { id: 'job', status: 'failed', results: [], errors });
+  const screen = await render(<Queue items={[item]} jobs={[job]} />);
+  await screen.getByRole('button', { name: '排队' }).click();
+  await expect.element(screen.getByRole('alert')).toHaveTextContent(text);
+});
+
 test('a paid extension that is being ordered can be neither closed nor ordered again', async () => {
   const onCancel = vi.fn<() => void>();
   const quote = {
