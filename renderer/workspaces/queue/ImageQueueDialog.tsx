@@ -15,7 +15,9 @@ interface ImageQueueDialogProps extends QueueProps<ImageQueueItem> {
 }
 
 export function ImageQueueDialog(props: ImageQueueDialogProps) {
-  const { canAddTextTask } = props;
+  const { canAddTextTask, jobs, obstacle, onEdit, onRemove, onRetry, onPromptChange, onTyping } = props;
+  /** Only what the cards need: whenever any of it changes, all of them are drawn anew. */
+  const common = { jobs, obstacle, onEdit, onRemove, onRetry, onPromptChange, onTyping };
   return (
     <QueueDialog
       {...props}
@@ -49,7 +51,7 @@ export function ImageQueueDialog(props: ImageQueueDialogProps) {
       }}
     >
       {props.items.map((item, index) => (
-        <ImageQueueItemCard {...props} key={item.id} item={item} position={index + 1} />
+        <ImageQueueItemCard {...common} key={item.id} item={item} position={index + 1} />
       ))}
     </QueueDialog>
   );

@@ -9,6 +9,9 @@ import type { VideoQueueItem } from '../../works/queueRecords.ts';
 import { validateVideoQueueItem, videoQueueItemName } from './videoQueue.ts';
 
 export function VideoQueueDialog(props: QueueProps<VideoQueueItem>) {
+  const { jobs, obstacle, onEdit, onRemove, onRetry, onPromptChange, onTyping } = props;
+  /** Only what the cards need: whenever any of it changes, all of them are drawn anew. */
+  const actions = { onEdit, onRemove, onRetry, onPromptChange, onTyping };
   return (
     <QueueDialog
       {...props}
@@ -40,10 +43,10 @@ export function VideoQueueDialog(props: QueueProps<VideoQueueItem>) {
         const estimate = settlementMode === 'completion_tokens' ? '最多预留' : '预计';
         return (
           <QueueItemCard
-            {...props}
+            {...actions}
             key={id}
             item={item}
-            status={shownStatus(item, props.jobs, props.obstacle)}
+            status={shownStatus(item, jobs, obstacle)}
             position={index + 1}
             imageLabel={`视频首帧 ${index + 1}`}
             noImageText="缺少首帧"
