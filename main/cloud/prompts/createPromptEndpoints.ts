@@ -211,7 +211,7 @@ export function createPromptEndpoints(
     if (!answer.ok) {
       const isOver = await mayRelease(answer, isOutcomeOpen);
       if (isOver) await releasePromptIdempotencyKey(registryId, entry.key);
-      if (kind === 'batch' && answer.status === 404) {
+      if (isOver && kind === 'batch' && answer.status === 404) {
         throw new Error('云端尚未部署整套提示词能力，请更新服务端后重试。此次操作未扣除积分。');
       }
       const failure = await session.responseError(answer);

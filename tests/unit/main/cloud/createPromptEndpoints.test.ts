@@ -59,13 +59,22 @@ test.each<[trouble: string, faults: FaultAction[]]>([
   expect(await readRegistry()).toBe('');
 });
 
-test.each([401, 403, 429])('a %i says that the order may be paid only behind a lost answer', async (status) => {
-  const readFailure = (): Promise<string> => client.generatePrompt(ask()).then(String, String);
-  fail({ status });
-  expect(await readFailure()).not.toContain('安全保留');
-  fail({ drop: 'after' });
-  fail({ status });
-  expect(await readFailure()).toContain('安全保留');
+test.each([
+  [401, 'prompt'],
+  [403, 'prompt'],
+  [429, 'prompt'],
+  [404, 'set of prompts'],
+])('a %i says that the %s may be paid only behind a lost answer', async (status, wish) => {
+  const failNext = (action: FaultAction): void => standIn.control.rule({ match: { path: '/api/prompt/*' }, action });
+  const send = (): Promise<unknown> =>
+    wish === 'prompt'
+      ? client.generatePrompt(ask())
+      : client.generatePromptBatch({ ...ask(), targets: [{ nodeId: 'a' }] });
+  failNext({ status });
+  expect(await send().catch(String)).not.toContain('安全保留');
+  failNext({ drop: 'after' });
+  failNext({ status });
+  expect(await send().catch(String)).toContain('安全保留');
 });
 
 test('identical requests at the same time share one order and its price, and each of them arrives', async () => {
