@@ -5,8 +5,17 @@ export interface QueueFailureExplanation {
   billingNotice: string;
 }
 
-/** Without an explanation the failure's own words say it. */
-const kinds: { pattern: RegExp; title: string; explanation?: string; nextStep: string }[] = [
+interface FailureKind {
+  pattern: RegExp;
+  /** Only where the order itself was refused. */
+  isRefusal?: true;
+  title: string;
+  /** Without one the failure's own words say it. */
+  explanation?: string;
+  nextStep: string;
+}
+
+const kinds: FailureKind[] = [
   {
     pattern: /响应超时|请求超时|timeout|timed out/i,
     title: '模型响应超时',
@@ -37,6 +46,12 @@ const kinds: { pattern: RegExp; title: string; explanation?: string; nextStep: s
     nextStep: '可以按新价格原参数重试；也可以打开工作台，换用其他模型或质量。',
   },
   {
+    pattern: /^\p{Script=Han}/u, // what begins otherwise is no sentence for the user
+    isRefusal: true,
+    title: '本项生成失败',
+    nextStep: '请按上面的原因打开工作台调整；没有需要调整的内容时，可以原参数重试。',
+  },
+  {
     pattern: /^/,
     title: '本项生成失败',
     explanation: '这一项没有生成可用结果，但队列已经继续处理后续项目。',
@@ -44,22 +59,14 @@ const kinds: { pattern: RegExp; title: string; explanation?: string; nextStep: s
   },
 ];
 
-/** The last of the kinds, when it was the order that was refused: its reason may say what to change. */
-const refusal: (typeof kinds)[0] = {
-  ...kinds.at(-1)!,
-  explanation: undefined,
-  nextStep: '请按上面的原因打开工作台调整；没有需要调整的内容时，可以原参数重试。',
-};
-
 /** Says in the user's terms what went wrong with a queue entry, what to do now, and what it costs. */
 export function explainImageQueueFailure(errorText: string, isRefusal = false): QueueFailureExplanation {
   const text = errorText.trim();
-  const kind = kinds.find(({ pattern }) => pattern.test(text))!;
   const {
     title,
     explanation = text.replace(/[^。！？]$/, '$&。'),
     nextStep,
-  } = isRefusal && kind === kinds.at(-1) ? refusal : kind;
+  } = kinds.find((kind) => kind.pattern.test(text) && (isRefusal || !kind.isRefusal))!;
   const billingNotice = /不会扣费|未扣费|已退款|已释放/.test(text)
     ? '服务端已明确：本次未成功结果不会扣费。'
     : '费用请以个人中心的积分明细和任务最终状态为准。';

@@ -130,10 +130,10 @@ test.each([
 });
 
 test.each([
-  [false, /^本项生成失败请换一张背景简单的照片。.*下一步：请按上面的原因/],
-  [true, /^本项生成失败这一项没有生成可用结果.*下一步：可以先原参数重试/],
-])('an entry says itself why it was refused (may pass by itself: %s)', async (retryable, text) => {
-  const errorMessage = '请换一张背景简单的照片';
+  ['请换一张背景简单的照片', false, /^本项生成失败请换一张背景简单的照片。.*下一步：请按上面的原因/],
+  ['请换一张背景简单的照片', true, /^本项生成失败这一项没有生成可用结果.*下一步：可以先原参数重试/],
+  ['{"error":"参数有误"}', false, /^本项生成失败这一项没有生成可用结果.*下一步：可以先原参数重试/],
+])('an entry says itself why it was refused: %s (may pass by itself: %s)', async (errorMessage, retryable, text) => {
   const item: ImageQueueItem = { ...createDraft('refused', '窗边'), status: 'failed', jobId: 'job', errorMessage };
   const errors = [{ providerId: 'tovira-cloud', code: 'provider_error', message: errorMessage, retryable }];
   const job = createJob(item.snapshot.request, { id: 'job', status: 'failed', results: [], errors });
