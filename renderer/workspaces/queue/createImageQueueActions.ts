@@ -20,6 +20,7 @@ import {
   generationCapabilityOrder,
   resolveCapabilityForOutputCount,
 } from '../../works/generationModes.ts';
+import { findItemJob } from '../../works/generationQueue.ts';
 import { createSecondLook } from '../confirmation/createSecondLook.ts';
 import {
   ensureNotBlocked,
@@ -199,7 +200,10 @@ export function createImageQueueActions(
     loadImageQueueSnapshot(item.snapshot);
     const { snapshot, status, resultCount = 0 } = item;
     if (status === 'partial') selectOutputCount(snapshot.request.outputCount - resultCount); // the others are paid
-    store.set({ isImageQueueOpen: false });
+    const { imageFailures, activeImageJob } = store.get();
+    const failures = imageFailures.map(({ job }) => job);
+    // The retry beside the generate button means what is open.
+    store.set({ activeImageJob: findItemJob(failures, item) ?? activeImageJob, isImageQueueOpen: false });
     showToast('已把该队列项的全部参数载入编辑区；修改后请保存队列项。', 'success');
   }
 

@@ -427,29 +427,32 @@ test('a failed entry is ordered again once, from its card or from the queue', as
   generations[1]!.finish();
 });
 
-test.each(['card', 'workspace'])('what was refused is ordered as it has been changed, from its %s', async (place) => {
-  const { page, generations } = await openWorkspace();
-  const { store, imageGeneration, imageInputs } = page;
-  imageInputs.setImagePrompt('雪景');
-  imageGeneration.requestImageGeneration();
-  await vi.waitUntil(() => generations.length === 1);
-  generations[0]!.finish({ status: 'failed', results: [], errors: [{ ...failure, retryable: false }] });
-  await vi.waitUntil(() => store.get().imageFailures.length === 1);
-  const { job } = store.get().imageFailures[0]!;
-  imageInputs.setImagePrompt('');
-  imageGeneration.adjustFailedJob(job);
-  expect(store.get().imagePrompt).toBe('雪景');
-  expect(statuses(page)).toEqual(['draft']);
-  imageInputs.setImagePrompt('放在花园里');
-  imageGeneration.adjustFailedJob(job);
-  if (place === 'card') imageGeneration.retryFailedTemplates(job);
-  else imageGeneration.requestImageGeneration();
-  await vi.waitUntil(() => generations.length === 2);
-  expect(generations[1]!.request.productBrief).toBe('放在花园里');
-  expect(statuses(page)).toEqual(['running']);
-  expect(store.get().imageFailures).toEqual([]);
-  generations[1]!.finish();
-});
+test.each(['card', 'bar', 'workspace'])(
+  'what was refused is ordered as it has been changed, from its %s',
+  async (place) => {
+    const { page, generations } = await openWorkspace();
+    const { store, imageGeneration, imageInputs } = page;
+    imageInputs.setImagePrompt('雪景');
+    imageGeneration.requestImageGeneration();
+    await vi.waitUntil(() => generations.length === 1);
+    generations[0]!.finish({ status: 'failed', results: [], errors: [{ ...failure, retryable: false }] });
+    await vi.waitUntil(() => store.get().imageFailures.length === 1);
+    const { job } = store.get().imageFailures[0]!;
+    store.set({ imagePrompt: '', activeImageJob: null }); // another order has ended since
+    imageGeneration.adjustFailedJob(job);
+    expect(store.get().imagePrompt).toBe('雪景');
+    expect(statuses(page)).toEqual(['draft']);
+    imageInputs.setImagePrompt('放在花园里');
+    imageGeneration.adjustFailedJob(job);
+    if (place === 'workspace') imageGeneration.requestImageGeneration();
+    else imageGeneration.retryFailedTemplates(place === 'card' ? job : store.get().activeImageJob);
+    await vi.waitUntil(() => generations.length === 2);
+    expect(generations[1]!.request.productBrief).toBe('放在花园里');
+    expect(statuses(page)).toEqual(['running']);
+    expect(store.get().imageFailures).toEqual([]);
+    generations[1]!.finish();
+  },
+);
 
 test.each([false, true])(
   'of an order that was partly refused, what is missing opens beside the other products (cleared away: %s)',
