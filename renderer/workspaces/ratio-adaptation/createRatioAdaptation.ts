@@ -120,7 +120,7 @@ export function createRatioAdaptation(core: PageCore) {
       }));
       showToast(isDiscarded ? '已撤销当前比例适配，原始上传图保持不变。' : '已切回原始上传图。');
     };
-    if (!isOutpaint || !isReady) return revert();
+    if (mode !== 'ai-outpaint' || !isReady) return revert();
     questions.requestAppConfirmation({
       title: '撤销已付费的 AI 扩图？',
       message: '扩图结果会被删除，再次使用需要重新付费。此操作无法恢复。',

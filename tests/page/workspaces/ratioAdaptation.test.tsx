@@ -127,6 +127,7 @@ test.for([
 
 test.for([
   ['ai-outpaint', 'ai-outpaint', 'discardAiRatioAdaptation'],
+  ['ai-outpaint', 'ai-outpaint', 'discardLocalRatioAdaptation'], // it came with a work that is made again
   ['local-background', 'ratio-background-extension', 'discardLocalRatioAdaptation'],
 ] as const)('only a paid extension is deleted after a question: %s', async ([mode, kind, discard]) => {
   const { store, adaptation, bridge } = await openPage({ [discard]: async () => true });
@@ -136,7 +137,9 @@ test.for([
   store.set({
     ratioAdaptationMode: mode,
     ratioAdaptedImages: { [key]: { ...createImage('wide', { width: 1600, height: 900 }), derivative } },
-    outpaintTasks: { [key]: { id: 'task', status: 'completed' } as AiRatioAdaptationTask },
+    ...(discard === 'discardAiRatioAdaptation' && {
+      outpaintTasks: { [key]: { id: 'task', status: 'completed' } as AiRatioAdaptationTask },
+    }),
   });
   const isDiscarded = (): boolean => bridge.calls.some(([name]) => name === discard);
   await adaptation.revertRatioAdaptation();
