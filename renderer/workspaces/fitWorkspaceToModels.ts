@@ -5,6 +5,7 @@ import { qualityLabel } from '../works/displayNames.ts';
 import {
   adaptCapabilityToModel,
   generationCapabilityOrder,
+  maxGenerationOutputCount,
   resolveCapabilityForOutputCount,
 } from '../works/generationModes.ts';
 import { serverManagedVideoModels, snapVideoDuration } from '../works/workspaceValues.ts';
@@ -54,7 +55,7 @@ export function fitWorkspaceToModels(state: AppState): WorkspaceFit {
       warnings.push(adaptation.message ?? '已切换到当前模型支持的生成模式。');
     }
     if (state.areImageCataloguesLoaded) {
-      change.imageOutputCount = Math.min(10, state.imageOutputCount);
+      change.imageOutputCount = Math.min(maxGenerationOutputCount, state.imageOutputCount);
       change.imageCapability =
         resolveCapabilityForOutputCount(capability, change.imageOutputCount, generationCapabilityOrder) ?? capability;
     }
