@@ -97,7 +97,7 @@ export function ImageQueueItemCard({ item, position, jobs, obstacle, ...actions 
       {errorMessage && (
         <Failure
           message={errorMessage}
-          isRefusal={findItemJob(jobs ?? [], item)?.errors.some(({ retryable }) => !retryable)}
+          isRefusal={findItemJob(jobs ?? [], item)?.errors.some(({ retryable }) => !retryable) ?? true}
         />
       )}
       {status === 'completed' && (

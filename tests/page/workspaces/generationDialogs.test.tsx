@@ -132,12 +132,15 @@ test.each([
 test.each([
   ['请换一张背景简单的照片', false, /^本项生成失败请换一张背景简单的照片。.*下一步：请按上面的原因/],
   ['请换一张背景简单的照片', true, /^本项生成失败这一项没有生成可用结果.*下一步：可以先原参数重试/],
+  ['请先完成 AI 扩图', undefined, /^本项生成失败请先完成 AI 扩图。.*下一步：请按上面的原因/],
   ['{"error":"参数有误"}', false, /^本项生成失败这一项没有生成可用结果.*下一步：可以先原参数重试/],
 ])('an entry says itself why it was refused: %s (may pass by itself: %s)', async (errorMessage, retryable, text) => {
   const item: ImageQueueItem = { ...createDraft('refused', '窗边'), status: 'failed', jobId: 'job', errorMessage };
-  const errors = [{ providerId: 'tovira-cloud', code: 'provider_error', message: errorMessage, retryable }];
+  const errors = [
+    { providerId: 'tovira-cloud', code: 'provider_error', message: errorMessage, retryable: retryable === true },
+  ];
   const job = createJob(item.snapshot.request, { id: 'job', status: 'failed', results: [], errors });
-  const screen = await render(<Queue items={[item]} jobs={[job]} />);
+  const screen = await render(<Queue items={[item]} jobs={retryable === undefined ? [] : [job]} />); // never ordered
   await screen.getByRole('button', { name: '排队' }).click();
   await expect.element(screen.getByRole('alert')).toHaveTextContent(text);
 });
