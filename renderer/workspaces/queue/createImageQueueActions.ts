@@ -200,10 +200,10 @@ export function createImageQueueActions(
     loadImageQueueSnapshot(item.snapshot);
     const { snapshot, status, resultCount = 0 } = item;
     if (status === 'partial') selectOutputCount(snapshot.request.outputCount - resultCount); // the others are paid
-    const { imageFailures, activeImageJob } = store.get();
+    const { imageFailures } = store.get();
     const failures = imageFailures.map(({ job }) => job);
     // The retry beside the generate button means what is open.
-    store.set({ activeImageJob: findItemJob(failures, item) ?? activeImageJob, isImageQueueOpen: false });
+    store.set({ activeImageJob: findItemJob(failures, item) ?? null, isImageQueueOpen: false });
     showToast('已把该队列项的全部参数载入编辑区；修改后请保存队列项。', 'success');
   }
 
