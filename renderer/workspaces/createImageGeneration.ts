@@ -8,7 +8,9 @@ import type {
 import { succeeds } from '../../shared/succeeds.ts';
 import type { FailureEntry } from '../page/AppState.ts';
 import type { PageCore } from '../page/createPageCore.ts';
+import { forSameUser } from '../page/forSameUser.ts';
 import { uiTexts } from '../ui/uiTexts.ts';
+import { errorMessage } from '../utils/errorMessage.ts';
 import { combineStops } from '../utils/combineStops.ts';
 import { findItemJob, isEdited } from '../works/generationQueue.ts';
 import { countMadeWorks, jobErrorKey } from '../works/jobRecords.ts';
@@ -24,6 +26,7 @@ import { hasStatus } from './queue/createQueueOperations.ts';
 import { createQueueRunner } from './queue/createQueueRunner.ts';
 import { attachImageQueueJobId, finishImageQueueItem } from './queue/imageQueue.ts';
 import { imageQueueKind } from './queue/queueKinds.ts';
+import { importWorkSource } from './ratio-adaptation/importWorkSource.ts';
 import type { RatioAdaptation } from './ratio-adaptation/createRatioAdaptation.ts';
 import type { ResultExports } from './results/createResultExports.ts';
 
@@ -122,23 +125,31 @@ export function createImageGeneration(
   const findItem = (job: ImageGenerationJob): ImageQueueItem | undefined =>
     store.get().imageQueue.find((item) => findItemJob([job], item));
 
-  /** An entry that has been cleared away comes back with what is still missing. */
-  function restoreItem(job: ImageGenerationJob): void {
-    if (job.request.sourceDerivative) return; // the copy of a photo in another ratio is no product of its own
+  /** An entry that has been cleared away comes back with its photo and what is still missing. */
+  async function restoreItem(job: ImageGenerationJob): Promise<void> {
+    const source = job.sourceImagePath
+      ? await forSameUser(core, importWorkSource(bridge, job, store.get().importedImages))
+      : undefined;
+    if (findItem(job)) return; // after another click
+    const { photo: sourceImage = null, ratioAdaptationMode = 'none', adaptedImages } = source ?? {};
     const missing = createRetrySnapshots(store.get(), job, bridge.toFileUrl).map((snapshot) => ({
-      ...imageQueueKind.createItem(snapshot, { status: 'failed' }),
+      ...imageQueueKind.createItem({ ...snapshot, sourceImage, ratioAdaptationMode }, { status: 'failed' }),
       jobId: job.id,
       resultCount: countMadeWorks(job),
     }));
+    store.set(({ ratioAdaptedImages }) => ({ ratioAdaptedImages: { ...ratioAdaptedImages, ...adaptedImages } }));
     changeQueue((items) => [...items, ...missing]);
   }
 
   /** What was refused for its words or settings would be refused again: they are opened to be changed. */
-  function adjustFailedJob(job: ImageGenerationJob): void {
-    if (!findItem(job)) restoreItem(job);
+  async function adjustFailedJob(job: ImageGenerationJob): Promise<void> {
+    try {
+      if (!findItem(job)) await restoreItem(job);
+    } catch (error) {
+      return showToast(errorMessage(error, '无法重新载入这条历史作品的源图。'), 'warn');
+    }
     const item = findItem(job);
-    if (!item) void imageInputs.regenerateFromHistory(job);
-    else if (!isEdited(item)) queueActions.editImageQueueItem(item.id);
+    if (item && !isEdited(item)) queueActions.editImageQueueItem(item.id);
   }
 
   /** An entry that has made nothing is ordered again; of any other job, what it still owes is an entry of its own. */

@@ -69,7 +69,7 @@ function FailureCards({ failures }: { failures: FailureEntry[] }) {
           photoName={job.sourceImagePath && workExportName(job, job.sourceImagePath)}
           canRetry={failedPresetIds(job).length > 0}
           onRetry={() => imageGeneration.retryFailedTemplates(job)}
-          onAdjust={error.retryable ? undefined : () => imageGeneration.adjustFailedJob(job)}
+          onAdjust={error.retryable ? undefined : () => void imageGeneration.adjustFailedJob(job)}
           onDismiss={() =>
             store.set((state) => ({ dismissedFailureKeys: new Set([...state.dismissedFailureKeys, key]) }))
           }

@@ -17,9 +17,14 @@ interface WorkSource {
 export async function importWorkSource(
   bridge: Pick<LensmoraApi, 'importImage'>,
   job: ImageGenerationJob,
+  knownImages: readonly ImportedImage[] = [],
 ): Promise<WorkSource> {
   const { sourceDerivative: derivative, productName: originalName } = job.request;
-  const load = async (path: string): Promise<ImportedImage> => ({ ...(await bridge.importImage(path)), originalName });
+  const load = async (path: string): Promise<ImportedImage> =>
+    knownImages.find(({ sourceImagePath }) => sourceImagePath === path) ?? {
+      ...(await bridge.importImage(path)),
+      originalName,
+    };
   if (!derivative) return { photo: await load(job.sourceImagePath) };
   const sent = await load(job.sourceImagePath).catch(() => undefined);
   const photo = await load(findProductPhoto(job)).catch((error: unknown) => {

@@ -439,11 +439,11 @@ test.each(['card', 'bar', 'workspace'])(
     await vi.waitUntil(() => store.get().imageFailures.length === 1);
     const { job } = store.get().imageFailures[0]!;
     store.set({ imagePrompt: '', activeImageJob: null }); // another order has ended since
-    imageGeneration.adjustFailedJob(job);
+    await imageGeneration.adjustFailedJob(job);
     expect(store.get().imagePrompt).toBe('雪景');
     expect(statuses(page)).toEqual(['draft']);
     imageInputs.setImagePrompt('放在花园里');
-    imageGeneration.adjustFailedJob(job);
+    await imageGeneration.adjustFailedJob(job);
     if (place === 'workspace') imageGeneration.requestImageGeneration();
     else imageGeneration.retryFailedTemplates(place === 'card' ? job : store.get().activeImageJob);
     await vi.waitUntil(() => generations.length === 2);
@@ -470,7 +470,7 @@ test.each([false, true])(
     await vi.waitUntil(() => store.get().imageFailures.length === 1);
     if (isCleared) imageGeneration.clearFinishedItems();
     const { job } = store.get().imageFailures[0]!;
-    imageGeneration.adjustFailedJob(job);
+    await imageGeneration.adjustFailedJob(job);
     expect(store.get()).toMatchObject({ importedImages, imageOutputCount: 2 });
     imageInputs.setImagePrompt('放在花园里');
     imageGeneration.cancelImageQueueEdit();
@@ -482,6 +482,36 @@ test.each([false, true])(
     expect(generations).toHaveLength(2);
   },
 );
+
+test('what was refused opens with its photo, although the page has forgotten both', async () => {
+  const importImage = async (path: string) => createImage(`copy-of-${path.split('/').at(-1)}`);
+  const { page, generations } = await openWorkspace({ importImage });
+  const { store, imageGeneration, imageInputs } = page;
+  imageGeneration.requestImageGeneration();
+  await vi.waitUntil(() => generations.length === 1);
+  const { sourceImagePath, ...ordered } = generations[0]!.request;
+  const copy = {
+    kind: 'ratio-background-extension',
+    sourceImagePath,
+    targetAspectRatio: '1:1',
+    createdAt: '',
+  } as const;
+  const request = { ...ordered, sourceImagePath: '/wide.png', sourceDerivative: copy };
+  generations[0]!.finish({ status: 'failed', results: [], errors: [{ ...failure, retryable: false }], request });
+  await vi.waitUntil(() => store.get().imageFailures.length === 1);
+  imageGeneration.clearFinishedItems();
+  const other = createImage('other');
+  store.set({ importedImages: [other] });
+  const { job } = store.get().imageFailures[0]!;
+  await Promise.all([imageGeneration.adjustFailedJob(job), imageGeneration.adjustFailedJob(job)]); // a double click
+  expect(store.get().importedImages).toMatchObject([other, { dimensions: other.dimensions }]);
+  expect(statuses(page)).toEqual(['draft']);
+  imageInputs.setImagePrompt('放在花园里');
+  imageGeneration.retryFailedTemplates(job);
+  await vi.waitUntil(() => generations.length === 2);
+  expect(generations[1]!.request.productBrief).toBe('放在花园里');
+  generations[1]!.finish();
+});
 
 test('an entry in whose prompt the cursor is lets the others go first, and starts with the whole sentence', async () => {
   const { page, generations } = await openWorkspace();
