@@ -20,7 +20,8 @@ export function tellRunnerNews({ store, showCanvasMessage }: CanvasContext): () 
 
   function tellHowItGoesOn(): void {
     const { runnerState, queueItems, statusMessage } = store.get();
-    const { status, blockedReason } = runnerState ?? {};
+    // The queue is only known later when a canvas is opened.
+    const { status, blockedReason, pendingCount: left = 0 } = runnerState ?? {};
     const before = told;
     const blocked = queueItems.filter((item) => item.status === 'blocked');
     // A retry that meets the same wall is a stop of its own.
@@ -37,7 +38,6 @@ export function tellRunnerNews({ store, showCanvasMessage }: CanvasContext): () 
       ? `还有图片停着，可在“生产看板”中重试。${describeWaiting()}`
       : `工作流已停下：${reason}${describeWaiting()}`;
     const failures = queueItems.filter((item) => item.status === 'failed' || item.status === 'partial').length;
-    const left = queueItems.filter((item) => item.status === 'pending').length;
     const leftNews = left > 0 ? `另有 ${left} 张图片尚未在本机启动；停止后再选择“全部运行”即可生成。` : '';
     const endNews =
       failures > 0

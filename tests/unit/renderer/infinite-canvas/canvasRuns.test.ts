@@ -1149,6 +1149,16 @@ test('half a sentence is never ordered, not even after the death of the app', as
   await vi.waitUntil(() => !studio.workflows.hasActiveWork());
   await vi.waitUntil(() => listStatuses().at(-1) === 'pending');
   expect(readMessage()).toContain('另有 1 张图片尚未在本机启动');
+  const { id } = canvas.store.get().project;
+  canvas.close();
+  canvas = await openCanvas(studio);
+  const messages: string[] = [];
+  canvas.store.watch(
+    ({ statusMessage }) => [statusMessage],
+    () => void messages.push(readMessage()),
+  );
+  await canvas.projects.openInfiniteCanvasProject(id);
+  await vi.waitUntil(() => messages.some((text) => /仍在等待新图片.*另有 1 张/.test(text)));
   expect(await studio.readCharge()).toBe(3 * price);
 });
 
