@@ -163,8 +163,9 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, whenArrived, s
           prompt: withTexts.has(node.id) ? '由上游文本节点提供提示词' : node.prompt,
           estimatedPoints: costEstimates.get(node.id)?.estimatedPoints,
         })),
-      remadeCount: openNodes.filter(({ item: { status } }, index) => status === 'completed' && pointsPerImage[index])
-        .length,
+      remadeCount: openNodes.filter(
+        ({ item, isRemade }, index) => item.status === 'completed' && isRemade && pointsPerImage[index],
+      ).length,
       keptResultCount: openNodes.reduce((sum, { keptCount }) => sum + keptCount, 0),
       estimatedPointsPerImage: Math.round(estimatedTotalPoints / openNodes.length),
       estimatedTotalPoints,

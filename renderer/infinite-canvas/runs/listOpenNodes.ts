@@ -20,6 +20,8 @@ import { readRunRecords } from './readRunRecords.ts';
 export interface OpenNodes {
   item: CanvasQueueItem;
   nodes: WorkflowNode[];
+  /** Whether something that is there already is made again. */
+  isRemade: boolean;
   /** How many nodes keep their results. */
   keptCount: number;
   /** What the last run was to make for it, and has not made. */
@@ -35,8 +37,11 @@ export function findOpenNodes(
   const nodes = findProductWorkflow(workflow, item).nodes.filter(({ kind }) => isRunnableNodeKind(kind));
   const kept = new Set(run ? listKeptSteps({ item, run, steps }, workflow).map(({ nodeId }) => nodeId) : []);
   const owedIds = new Set(run?.workflowSnapshot.nodes.map(({ id }) => id));
-  for (const { nodeId, status } of steps) if (status === 'completed') owedIds.delete(nodeId);
-  return { item, nodes: nodes.filter(({ id }) => !kept.has(id)), keptCount: kept.size, owedIds };
+  const made = new Set(steps.flatMap(({ nodeId, status }) => (status === 'completed' ? nodeId : [])));
+  for (const id of made) owedIds.delete(id);
+  const open = nodes.filter(({ id }) => !kept.has(id));
+  const isRemade = open.some(({ id }) => made.has(id));
+  return { item, nodes: open, isRemade, keptCount: kept.size, owedIds };
 }
 
 /** What a retry makes: as much as was agreed to for the product. Nodes that have come since wait for a run of all. */

@@ -68,6 +68,14 @@ function draw(nodes: WorkflowNode[], edges: WorkflowEdge[]): void {
   canvas.editing.changeProject({ workflowNodes: [makeNode('queue', 'imageQueue'), ...nodes], workflowEdges: edges });
 }
 
+function addNode(node: WorkflowNode, ...edges: WorkflowEdge[]): void {
+  const { workflowNodes, workflowEdges } = canvas.store.get().project;
+  canvas.editing.changeProject({
+    workflowNodes: [...workflowNodes, node],
+    workflowEdges: [...workflowEdges, ...edges],
+  });
+}
+
 async function runWorkflow(): Promise<void> {
   await canvas.runs.runOrStopWorkflow();
   await canvas.runs.confirmWorkflowRun();
@@ -511,9 +519,10 @@ test('of finished products a new run makes what was changed since, and all of it
     ids.map((id) => makeEdge(`queue.image > ${id}.sourceImage`)),
   );
   await addPhotos('teal', 'red');
-  const run = async (): Promise<number> => {
+  const run = async (remadeCount: number): Promise<number> => {
     const charge = await studio.readCharge();
     await canvas.runs.runOrStopWorkflow();
+    expect(canvas.store.get().runConfirmation).toMatchObject({ remadeCount });
     const announced = canvas.store.get().runConfirmation?.estimatedTotalPoints;
     await canvas.runs.confirmWorkflowRun();
     await vi.waitUntil(() => listStatuses().join() === 'completed,completed' && !studio.workflows.hasActiveWork());
@@ -521,16 +530,12 @@ test('of finished products a new run makes what was changed since, and all of it
     expect(await studio.readCharge()).toBe(charge + announced!);
     return announced!;
   };
-  expect(await run()).toBe(4 * price);
+  expect(await run(0)).toBe(4 * price);
   canvas.editing.patchCanvasNode('b', { prompt: '阳光' });
-  expect(await run()).toBe(2 * price);
-  expect(await run()).toBe(4 * price);
-  const { workflowNodes, workflowEdges } = canvas.store.get().project;
-  canvas.editing.changeProject({
-    workflowNodes: [...workflowNodes, makeNode('c', 'imageToImage', shot)],
-    workflowEdges: [...workflowEdges, makeEdge('queue.image > c.sourceImage')],
-  });
-  expect(await run()).toBe(2 * price);
+  expect(await run(2)).toBe(2 * price);
+  expect(await run(2)).toBe(4 * price);
+  addNode(makeNode('c', 'imageToImage', shot), makeEdge('queue.image > c.sourceImage'));
+  expect(await run(0)).toBe(2 * price);
   await vi.waitUntil(() => ['a', 'b', 'c'].every((id) => findNode(id).status === 'done'));
 });
 
