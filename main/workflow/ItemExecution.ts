@@ -153,8 +153,9 @@ export class ItemExecution {
     // Earlier versions froze the whole workflow.
     if (isOpen && !agreedPoints)
       return { ...open, workflowSnapshot: freezeWorkflow(open.workflowSnapshot, this.#queued) };
-    const run = createRun(this.#queued, records.requireProject(userId, projectId), agreedPoints);
-    if (isOpen) return records.storeRun(updateRun(open, runner.database.listCanvasRunSteps(open.id), run));
+    const steps = isOpen ? runner.database.listCanvasRunSteps(open.id) : [];
+    const run = createRun(this.#queued, records.requireProject(userId, projectId), agreedPoints, steps);
+    if (isOpen) return records.storeRun(updateRun(open, steps, run));
     // Another computer may have begun it.
     return runner.database.getCanvasWorkflowRun(userId, run.id) ?? runner.database.upsertCanvasWorkflowRun(run);
   }

@@ -3,13 +3,13 @@ import { findProductWorkflow } from '../../shared/infiniteCanvas/findProductWork
 import { indexNodes } from '../../shared/infiniteCanvas/indexNodes.ts';
 import { isModelNodeKind } from '../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import { reachNodes } from '../../shared/infiniteCanvas/reachNodes.ts';
+import { ObstacleError } from '../../shared/obstacles.ts';
 import type { CanvasProject } from '../../shared/records/canvas.ts';
 import type {
   AgreedPoints,
   CanvasQueueItem,
   CanvasRunStep,
   CanvasWorkflowRun,
-  WorkflowNode,
   WorkflowSnapshot,
 } from '../../shared/records/workflow.ts';
 import { createRunId } from './createRunId.ts';
@@ -23,11 +23,16 @@ export const readWorkflow = deriveOnce(
   }),
 );
 
-/** A run of a queued picture through the workflow as it is now. */
-export function createRun(item: CanvasQueueItem, project: CanvasProject, agreed?: AgreedPoints): CanvasWorkflowRun {
+/** A run of a queued picture through the workflow as it is now. It may go on from the steps of an earlier one. */
+export function createRun(
+  item: CanvasQueueItem,
+  project: CanvasProject,
+  agreed?: AgreedPoints,
+  steps: readonly CanvasRunStep[] = [],
+): CanvasWorkflowRun {
   const { id: queueItemId, projectId, userId } = item;
   const whole = freezeWorkflow(readWorkflow(project), item);
-  const workflowSnapshot = agreed ? keepAgreed(whole, agreed) : whole;
+  const workflowSnapshot = agreed ? keepAgreed(whole, agreed, listBegun(steps)) : whole;
   const createdAt = new Date().toISOString();
   return {
     id: createRunId(item, workflowSnapshot),
@@ -49,15 +54,27 @@ export const freezeWorkflow = (workflow: WorkflowSnapshot, item: CanvasQueueItem
   ...findProductWorkflow(workflow, item),
 });
 
-/** Without the nodes that have come since the user agreed, and all that builds on them. */
-function keepAgreed(workflow: WorkflowSnapshot, agreed: AgreedPoints): WorkflowSnapshot {
+const listBegun = (steps: readonly CanvasRunStep[]): Set<string> =>
+  new Set(steps.flatMap(({ nodeId, startedAt, status }) => (startedAt || status === 'completed' ? nodeId : [])));
+
+/**
+ * Without the nodes that have come since the user agreed, and all that builds on them, unless it has begun before. Where
+ * something that was agreed to needs them, or nothing else is left, the user is asked first.
+ */
+function keepAgreed(workflow: WorkflowSnapshot, agreed: AgreedPoints, begun: ReadonlySet<string>): WorkflowSnapshot {
   const { nodes, edges } = workflow;
-  const isNew = ({ id, kind }: WorkflowNode): boolean => isModelNodeKind(kind) && !Object.hasOwn(agreed, id);
+  const models = nodes.filter(({ kind }) => isModelNodeKind(kind));
+  const known = models.filter(({ id }) => Object.hasOwn(agreed, id));
+  const news = models.filter((node) => !known.includes(node));
   const left = reachNodes(
-    nodes.filter(isNew).map(({ id }) => id),
-    edges,
+    news.map(({ id }) => id),
+    edges.filter(({ toNodeId }) => !begun.has(toNodeId)),
     'from',
   );
+  if (news.length > 0 && (known.length === 0 || known.some(({ id }) => left.has(id)))) {
+    const titles = news.map(({ title }) => `“${title}”`).join('、');
+    throw new ObstacleError('price', `${titles}的价格还没有确认，本项没有继续提交；请重试并确认价格。`);
+  }
   return {
     ...workflow,
     nodes: nodes.filter(({ id }) => !left.has(id)),
@@ -74,9 +91,7 @@ export function updateRun(
   steps: readonly CanvasRunStep[],
   { workflowSnapshot }: CanvasWorkflowRun,
 ): CanvasWorkflowRun {
-  const begun = new Set(
-    steps.flatMap(({ nodeId, startedAt, status }) => (startedAt || status === 'completed' ? nodeId : [])),
-  );
+  const begun = listBegun(steps);
   const earlier = indexNodes(run.workflowSnapshot.nodes);
   const nodes = workflowSnapshot.nodes.map((node) => (begun.has(node.id) && earlier.get(node.id)) || node);
   return { ...run, workflowSnapshot: { ...workflowSnapshot, nodes } };

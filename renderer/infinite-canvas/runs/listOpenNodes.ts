@@ -1,7 +1,8 @@
 import type { LensmoraApi } from '../../../bridge/createLensmoraApi.ts';
-import { findProductWorkflow } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
+import { findProductWorkflow, type ProductWorkflow } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
 import { isModelNodeKind } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import { listKeptSteps } from '../../../shared/infiniteCanvas/listKeptSteps.ts';
+import { reachNodes } from '../../../shared/infiniteCanvas/reachNodes.ts';
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import type {
   CanvasQueueItem,
@@ -20,6 +21,8 @@ import { readRunRecords } from './readRunRecords.ts';
 export interface OpenNodes {
   item: CanvasQueueItem;
   nodes: WorkflowNode[];
+  /** All that the product goes through. */
+  part: ProductWorkflow;
   /** Whether something that is there already is made again. */
   isRemade: boolean;
   /** How many nodes keep their results. */
@@ -34,20 +37,29 @@ export function findOpenNodes(
   run: CanvasWorkflowRun | undefined,
   steps: readonly CanvasRunStep[],
 ): OpenNodes {
-  const nodes = findProductWorkflow(workflow, item).nodes.filter(({ kind }) => isRunnableNodeKind(kind));
+  const part = findProductWorkflow(workflow, item);
+  const nodes = part.nodes.filter(({ kind }) => isRunnableNodeKind(kind));
   const kept = new Set(run ? listKeptSteps({ item, run, steps }, workflow).map(({ nodeId }) => nodeId) : []);
   const owedIds = new Set(run?.workflowSnapshot.nodes.map(({ id }) => id));
   const made = new Set(steps.flatMap(({ nodeId, status }) => (status === 'completed' ? nodeId : [])));
   for (const id of made) owedIds.delete(id);
   const open = nodes.filter(({ id }) => !kept.has(id));
   const isRemade = open.some(({ id }) => made.has(id));
-  return { item, nodes: open, isRemade, keptCount: kept.size, owedIds };
+  return { item, nodes: open, part, isRemade, keptCount: kept.size, owedIds };
 }
 
-/** What a retry makes: as much as was agreed to for the product. Nodes that have come since wait for a run of all. */
-export function listRetriedNodes({ item: { agreedPoints = {} }, nodes }: OpenNodes): WorkflowNode[] {
-  const agreed = nodes.filter(({ id }) => Object.hasOwn(agreedPoints, id));
-  return agreed.length > 0 ? agreed : nodes;
+/**
+ * What a retry makes: as much as was agreed to for the product, and what that needs. Other nodes that have come since wait
+ * for a run of all.
+ */
+export function listRetriedNodes({ item: { agreedPoints = {} }, nodes, part }: OpenNodes): WorkflowNode[] {
+  const agreed = nodes.filter(({ id, kind }) => isModelNodeKind(kind) && Object.hasOwn(agreedPoints, id));
+  const needed = reachNodes(
+    agreed.map(({ id }) => id),
+    part.edges,
+    'to',
+  );
+  return agreed.length > 0 ? nodes.filter(({ id }) => needed.has(id)) : nodes;
 }
 
 /** For each of the products, and whether it is finished and would come out alike. */

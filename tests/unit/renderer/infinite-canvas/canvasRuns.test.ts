@@ -1125,6 +1125,32 @@ test('a correction counts for all that has not begun, and a deleted card is made
   expect(listBriefs()).toEqual([...Array(4).fill('木桌上'), ...Array(4).fill('阳光'), '雪地', '雪地']);
 });
 
+test('products whose card has got a text before it meanwhile wait until its price is confirmed', async () => {
+  onTestFinished(canvas.saving.start());
+  draw(
+    [makeNode('scene', 'imageToImage', shot), makeNode('page', 'detailPage')],
+    [makeEdge('queue.image > scene.sourceImage')],
+  );
+  await addPhotos('teal', 'red', 'gold', 'navy', 'pink', 'gray');
+  for (let count = 0; count < 4; count += 1) standIn.control.job({ next: { hold: true } });
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => studio.database.listJobs(studio.userId).filter((job) => job.remoteJobId).length === 4);
+  const edges = [makeEdge('queue.image > text.sourceImage'), makeEdge('text.prompt > scene.prompt')];
+  addNode(makeNode('text', 'promptExtract', { prompt: '写一句' }), ...edges);
+  await vi.waitUntil(() => !canvas.store.get().dirty);
+  standIn.control.release();
+  await vi.waitUntil(() => listStatuses().filter((status) => status === 'blocked').length === 2);
+  expect(findBlocked()!.error).toContain('“text”的价格还没有确认');
+  await vi.waitUntil(() => !studio.workflows.hasActiveWork());
+  expect(await studio.readCharge()).toBe(4 * price);
+  await canvas.runs.retryRunnerQueueItem(findBlocked()!);
+  const { estimatedTotalPoints } = canvas.store.get().runConfirmation!;
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => listStatuses().every((status) => status === 'completed'));
+  expect(await studio.readCharge()).toBe(4 * price + estimatedTotalPoints);
+});
+
 test('half a sentence is never ordered, not even after the death of the app', async () => {
   const card = (prompt: string) => ({ ...shot, prompt });
   draw(
