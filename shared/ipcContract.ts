@@ -256,9 +256,12 @@ interface IpcRequests {
   }) => { step: CanvasRunStep };
   'canvas:dismiss-run-step-output': (request: { source: CanvasRepairSource }) => { step: CanvasRunStep };
   'canvas:queue-list': (projectId: string) => CanvasQueueItem[];
-  /** New pictures, or one that was removed or stopped. */
+  /** New pictures, or one that was removed or stopped. Those that aren't wanted yet are made after a retry. */
   'canvas:queue-enqueue': (
-    request: { projectId: string } & ({ filePaths: string[] } | { returningItemId: string; isWanted: boolean }),
+    request: { projectId: string } & (
+      | { filePaths: string[]; isWanted?: boolean }
+      | { returningItemId: string; isWanted: boolean }
+    ),
   ) => CanvasQueueItem[];
   'canvas:queue-reorder': (request: { projectId: string; itemIds: string[] }) => CanvasQueueItem[];
   'canvas:queue-remove': (projectId: string, itemId: string) => void;

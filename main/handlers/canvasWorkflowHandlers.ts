@@ -17,7 +17,7 @@ export function createCanvasWorkflowHandlers({
   return {
     'canvas:queue-list': ({ userId }, projectId) => runner.listQueue(userId, projectId),
     'canvas:queue-enqueue': async ({ userId }, { projectId, ...wish }) => {
-      if ('filePaths' in wish) return runner.enqueueFiles(userId, projectId, wish.filePaths);
+      if ('filePaths' in wish) return runner.enqueueFiles(userId, projectId, wish.filePaths, 'manual', wish.isWanted);
       await runner.restoreQueueItem(userId, projectId, wish.returningItemId, wish.isWanted);
       return runner.listQueue(userId, projectId);
     },

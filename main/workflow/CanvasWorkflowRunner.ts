@@ -128,9 +128,11 @@ export class CanvasWorkflowRunner {
     projectId: string,
     filePaths: string[],
     source: 'manual' | 'watch-folder' = 'manual',
+    isWanted = true,
   ): Promise<CanvasQueueItem[]> {
     this.#records.requireProject(userId, projectId);
-    const count = await this.#intake.addFiles(userId, projectId, filePaths, source);
+    const status = isWanted ? 'pending' : 'canceled';
+    const count = await this.#intake.addFiles(userId, projectId, filePaths, source, undefined, status);
     return this.#takeUp(userId, projectId, source === 'manual' ? { source } : { source, discoveredCount: count });
   }
 

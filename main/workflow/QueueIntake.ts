@@ -25,6 +25,7 @@ export class QueueIntake {
     filePaths: string[],
     source: 'manual' | 'watch-folder',
     isWanted: (image: StagedQueueImage) => boolean = () => true,
+    status: 'pending' | 'canceled' = 'pending',
   ): Promise<number> {
     const { database, canvasAssetService, requireOwnFiles } = this.#dependencies;
     const paths = [...new Set(filePaths.map((path) => resolve(path)))];
@@ -53,14 +54,14 @@ export class QueueIntake {
         originalPath,
         displayName: names[basename(sourcePath)] ?? names[displayName] ?? displayName,
         contentHash,
-        status: 'pending',
+        status,
         sortOrder: database.getNextCanvasQueueSortOrder(userId, projectId),
         attempt: 0,
         createdAt,
         updatedAt: createdAt,
       };
       additions.push(database.upsertCanvasQueueItem(item));
-      database.writeAgreedPoints([item.id], findStandingAgreement(project));
+      if (status === 'pending') database.writeAgreedPoints([item.id], findStandingAgreement(project));
     }
     await Promise.all(additions);
     return additions.length;

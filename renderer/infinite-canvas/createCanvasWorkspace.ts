@@ -101,7 +101,7 @@ function createCanvasRuns(core: CanvasCore, queue: RunnerQueue) {
     ...nodeRuns,
     ...createRangeRuns(core, nodeRuns),
     ...queue,
-    ...createQueueNodes(core, queue),
+    ...createQueueNodes(core, queue, workflowRun),
     ...workflowRun,
     start,
   };

@@ -22,7 +22,7 @@ export function InfiniteRunConfirmDialog({ state, confirming, onCancel, onConfir
   return (
     <Dialog
       width="confirmation"
-      title={isRetry ? '确认重新生成' : '确认运行工作流'}
+      title={isRetry ? '确认生成' : '确认运行工作流'}
       subtitle={projectTitle}
       note={hasOwnPrices ? undefined : `单张约 ${estimatedPointsPerImage} 积分`}
       isBusy={confirming}

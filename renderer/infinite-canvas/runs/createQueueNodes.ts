@@ -10,10 +10,12 @@ import { getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
 import { findVacantPlace } from '../stage/findVacantPlace.ts';
 import type { RunnerQueue } from './createRunnerQueue.ts';
 import { markStaleNodes } from './markStaleNodes.ts';
+import { isRunnerSwitchedOn } from './runSelection.ts';
+import type { WorkflowRun } from './createWorkflowRun.ts';
 import { addImageToQueueNode, removeImageFromQueueNode } from './queueNodeImages.ts';
 
 /** The nodes that hold product images and say which of them take part in the next run. */
-export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
+export function createQueueNodes(core: CanvasCore, queue: RunnerQueue, { retryRunnerQueueItem }: WorkflowRun) {
   const { store, bridge, editing, guards, saving, showCanvasMessage } = core;
 
   const findQueueNode = (nodeId: string): WorkflowNode | undefined =>
@@ -32,6 +34,15 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
 
   const addImages = (node: WorkflowNode, paths: readonly string[]): WorkflowNode =>
     paths.reduce((known, path) => addImageToQueueNode(known, path, queue.findItems(path)[0]?.displayName), node);
+
+  /** Photos that a running workflow would make for more than was agreed to wait for the user's word. */
+  async function askForWaiting(paths: readonly string[]): Promise<void> {
+    const [first, ...others] = paths
+      .flatMap(queue.findItems)
+      .filter(({ status, activeRunId }) => status === 'canceled' && !activeRunId)
+      .map((item) => ({ ...item, status: 'pending' as const }));
+    if (first && isRunnerSwitchedOn(store.get())) await retryRunnerQueueItem(first, ...others);
+  }
 
   /** Lists images in a node that the queue is about to take in; `deliver` puts the queue's copies in their place. */
   function openDelivery(nodeId: string) {
@@ -65,6 +76,7 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
       void saving.saveInfiniteCanvas({
         message: `已向“${title}”加入 ${staged.length} 张有效图片。${queue.describeStartOf(staged)}`,
       });
+      await askForWaiting(staged);
     } catch (error) {
       showCanvasMessage(errorMessage(error, '批量导入图片失败。'));
     }
@@ -95,6 +107,7 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
           ? `所选图片已在“${title}”中，已重新勾选。`
           : `已向“${title}”加入 ${staged.length} 张图片并默认勾选。`;
       await saving.saveInfiniteCanvas({ message: message + news });
+      await askForWaiting(staged);
     } catch (error) {
       showCanvasMessage(errorMessage(error, '拖入图片队列失败。'));
     }
@@ -142,7 +155,8 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
     if (!(await saving.saveInfiniteCanvas({ silent: true }))) return;
     if (isNowTicked) {
       if (queue.findItems(path).length === 0 && !queue.mustWait(nodeId)) await queue.enqueueRunnerImages([path]);
-      return showCanvasMessage(queue.describeStartOf([path]) || '已选中，这张图片会参与下次运行。');
+      showCanvasMessage(queue.describeStartOf([path]) || '已选中，这张图片会参与下次运行。');
+      return askForWaiting([path]);
     }
     if (queue.isTickedElsewhere(path, nodeId)) {
       return showCanvasMessage('已取消当前队列的选择；该图片仍被另一个图片队列使用。');

@@ -11,6 +11,7 @@ import { isTerminalRunStep } from './canvasRunSteps.ts';
 import { removeImageFromQueueNode } from './queueNodeImages.ts';
 import { createQueueWithdrawals } from './createQueueWithdrawals.ts';
 import { createRunSaving } from './createRunSaving.ts';
+import { exceedsAgreement } from './nodeCosts.ts';
 import { isRunnerSwitchedOn, isStartSure } from './runSelection.ts';
 import { describeStart } from './tellRunnerNews.ts';
 
@@ -58,7 +59,9 @@ export function createRunnerQueue(core: CanvasCore) {
     const project = await saveForRun();
     if (!project) return [];
     showCanvasMessage(`正在加入 ${filePaths.length} 张商品图…`);
-    const queueItems = await bridge.enqueueCanvasImages({ projectId: project.id, filePaths });
+    const mustAsk = isRunnerSwitchedOn(store.get()) && filePaths.some((path) => exceedsAgreement(store.get(), path));
+    const request = { projectId: project.id, filePaths, ...(mustAsk && { isWanted: false }) };
+    const queueItems = await bridge.enqueueCanvasImages(request);
     if (store.get().project.id !== project.id) return [];
     showQueue(queueItems);
     showCanvasMessage(`队列中共有 ${queueItems.length} 张商品图。`);

@@ -60,13 +60,13 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, whenArrived, s
    * With the edits that the user has just made. What was confirmed before, and has failed, is ordered at once; for
    * anything else the user sees the price first.
    */
-  async function retryRunnerQueueItem(item: CanvasQueueItem): Promise<void> {
+  async function retryRunnerQueueItem(item: CanvasQueueItem, ...others: CanvasQueueItem[]): Promise<void> {
     const project = await saveForRun();
     if (!project) return;
     assertCanRun(project);
     // What lacks credits has stopped together, and goes on together.
     const isStopped = ({ id, status }: CanvasQueueItem): boolean => status === 'blocked' || id === item.id;
-    const items = item.status === 'blocked' ? store.get().queueItems.filter(isStopped) : [item];
+    const items = item.status === 'blocked' ? store.get().queueItems.filter(isStopped) : [item, ...others];
     const allOpen = await listOpenNodes(bridge, project, items, store.get().props);
     const agreedPoints = { ...deriveAgreedPoints(store.get()) };
     const openNodes = allOpen.map((open) => {
@@ -79,7 +79,7 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, whenArrived, s
       return orderAgain(project.id, items, agreedPoints);
     }
     store.set({ runConfirmation: { ...describeRun(project, openNodes), agreedPoints, isRetry: true } });
-    showCanvasMessage('请确认重新生成的内容和费用。');
+    showCanvasMessage('请确认生成的内容和费用。');
   }
 
   /** A workflow that was stopped stays so for all other products. */

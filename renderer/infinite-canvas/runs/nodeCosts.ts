@@ -3,8 +3,10 @@ import {
   estimateInfiniteCanvasNodeCost,
   type NodeCostEstimate,
 } from '../../../shared/infiniteCanvas/estimateInfiniteCanvasNodeCost.ts';
+import { findProductWorkflow } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
 import { resolveInfiniteVideoExecutionSettings } from '../../../shared/infiniteCanvas/infiniteVideoSettings.ts';
 import { nodeInputKind } from '../../../shared/infiniteCanvas/nodeInputKind.ts';
+import { reachNodes } from '../../../shared/infiniteCanvas/reachNodes.ts';
 import type { AgreedPoints, WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
@@ -51,13 +53,26 @@ const deriveCostEstimate = createDerivation(
 const sumPoints = (estimates: readonly (NodeCostEstimate | null | undefined)[]): number =>
   estimates.reduce((sum, estimate) => sum + (estimate?.estimatedPoints ?? 0), 0);
 
+/** Whether a node is new, or dearer by now, to whoever has agreed to this. */
+function exceeds(state: CanvasState, { id }: WorkflowNode, agreedPoints: AgreedPoints = {}): boolean {
+  const agreed = agreedPoints[id];
+  return agreed === undefined || (deriveNodeCosts(state).get(id)?.estimatedPoints ?? 0) > (agreed ?? 0);
+}
+
 /** Whether going on with a product takes more than the user has confirmed for it before, and not received. */
-export function exceedsConfirmation(state: CanvasState, { item, nodes, owedIds }: OpenNodes): boolean {
-  const costs = deriveNodeCosts(state);
-  return nodes.some(({ id }) => {
-    const agreed = item.agreedPoints?.[id];
-    return !owedIds.has(id) || agreed === undefined || (costs.get(id)?.estimatedPoints ?? 0) > (agreed ?? 0);
-  });
+export const exceedsConfirmation = (state: CanvasState, { item, nodes, owedIds }: OpenNodes): boolean =>
+  nodes.some((node) => !owedIds.has(node.id) || exceeds(state, node, item.agreedPoints));
+
+/** Whether a photo that is added now takes more than the user has agreed to last. Nodes that no queue feeds don't count. */
+export function exceedsAgreement(state: CanvasState, path: string): boolean {
+  const { agreedPoints } = state.project.workflowSettings;
+  if (!agreedPoints) return false; // Nobody was asked.
+  const { nodes, edges } = findProductWorkflow(deriveWorkflow(state), { sourcePath: path, originalPath: path });
+  const queueIds = nodes.filter(({ kind }) => kind === 'imageQueue').map(({ id }) => id);
+  const connected = reachNodes([...reachNodes(queueIds, edges, 'from')], edges, 'to');
+  return nodes.some(
+    (node) => isModelNodeKind(node.kind) && connected.has(node.id) && exceeds(state, node, agreedPoints),
+  );
 }
 
 /** What one run of each node is expected to cost, by node id; without an entry no price is known. */

@@ -719,6 +719,27 @@ test('what is put into a queue that leads nowhere waits there, also while the wo
   expect(await studio.readCharge()).toBe(2 * price);
 });
 
+const addCard = (): void => addNode(makeNode('new', 'imageToImage', shot), makeEdge('queue.image > new.sourceImage'));
+
+test.each<[change: string, edit: () => void, points: number]>([
+  ['a card has come', addCard, 2 * price],
+  ['a card has taken the place of another', () => (canvas.stage.deleteCanvasNodes(['scene']), addCard()), price],
+  ['a better quality was chosen', () => canvas.editing.patchCanvasNode('scene', { quality: 'high' }), 2 * price],
+])('once %s, photos are added to a running workflow after a question, and then without', async (_, edit, points) => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal');
+  await leaveRunning();
+  edit();
+  await addPhotos('red');
+  expect(canvas.store.get().runConfirmation).toMatchObject({ estimatedTotalPoints: points });
+  expect(studio.workflows.hasActiveWork()).toBe(false);
+  await canvas.runs.confirmWorkflowRun();
+  await addPhotos('gold');
+  expect(canvas.store.get().runConfirmation).toBeNull();
+  await vi.waitUntil(() => listStatuses().join() === 'completed,completed,completed');
+  expect(await studio.readCharge()).toBe(price + 2 * points);
+});
+
 test('a photo that is undone or deleted while the workflow runs is not made', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
   await addPhotos('teal');

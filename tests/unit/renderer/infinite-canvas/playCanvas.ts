@@ -159,6 +159,7 @@ export async function playCanvas(standIn: StandIn, { seed, days, log }: Play): P
     const before = listItems();
     await canvas.runs.importQueueNodeImages('queue');
     announceArrivals(before);
+    await confirm();
   }
 
   async function runCard(): Promise<void> {
@@ -234,6 +235,7 @@ export async function playCanvas(standIn: StandIn, { seed, days, log }: Play): P
       const before = listItems();
       if (path) await canvas.runs.toggleQueueNodeImage('queue', path);
       announceArrivals(before);
+      await confirm();
     },
     remove: async () => {
       const path = random() < 0.5 ? pickPhoto() : undefined;
