@@ -204,8 +204,12 @@ export class CanvasWorkflowRunner {
     items: string | string[],
     agreedPoints?: AgreedPoints,
   ): Promise<void> {
-    // It also holds for what is added from now on.
-    if (agreedPoints) await this.#database.updateCanvasWorkflowSettings(userId, projectId, { agreedPoints });
+    if (agreedPoints) {
+      // It also holds for what is added from now on, beside what was agreed to for other nodes.
+      const standing = this.#records.findHead(userId, projectId)?.workflowSettings.agreedPoints;
+      const settings = { agreedPoints: { ...standing, ...agreedPoints } };
+      await this.#database.updateCanvasWorkflowSettings(userId, projectId, settings);
+    }
     const [queueItem, ...others] = await reopenQueueItems(userId, projectId, [items].flat(), agreedPoints, this.#parts);
     if (!queueItem) return; // They are at work already.
     this.#takeUp(userId, projectId, others.length > 0 ? {} : { queueItem });

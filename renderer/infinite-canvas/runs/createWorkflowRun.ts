@@ -68,7 +68,10 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, whenArrived, s
     const isStopped = ({ id, status }: CanvasQueueItem): boolean => status === 'blocked' || id === item.id;
     const items = item.status === 'blocked' ? store.get().queueItems.filter(isStopped) : [item, ...others];
     const allOpen = await listOpenNodes(bridge, project, items, store.get().props);
-    const agreedPoints = { ...deriveAgreedPoints(store.get()) };
+    const points = deriveAgreedPoints(store.get());
+    const agreedPoints = Object.fromEntries(
+      allOpen.flatMap(({ part }) => part.nodes.map(({ id }) => [id, points[id]!])),
+    );
     const openNodes = allOpen.map((open) => {
       const nodes = listRetriedNodes(open);
       for (const node of open.nodes) if (!nodes.includes(node)) delete agreedPoints[node.id];

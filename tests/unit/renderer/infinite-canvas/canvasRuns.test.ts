@@ -740,6 +740,26 @@ test.each<[change: string, edit: () => void, points: number]>([
   expect(await studio.readCharge()).toBe(price + 2 * points);
 });
 
+test('whoever confirms a higher price behind one queue has agreed to none behind another', async () => {
+  draw(
+    [makeNode('others', 'imageQueue'), makeNode('a', 'imageToImage', shot), makeNode('b', 'imageToImage', shot)],
+    [makeEdge('queue.image > a.sourceImage'), makeEdge('others.image > b.sourceImage')],
+  );
+  await addPhotos('teal');
+  await leaveRunning();
+  standIn.control.switch({ prices: 1.5 });
+  await canvas.store.get().props.onRefreshStatus();
+  const isAsked = (): boolean => canvas.store.get().runConfirmation !== null;
+  await addPhotos('red');
+  expect(isAsked()).toBe(true);
+  await canvas.runs.confirmWorkflowRun();
+  await canvas.runs.dropQueueNodeImages('others', [await drawPhoto('gold')]);
+  expect(isAsked()).toBe(true);
+  await canvas.runs.confirmWorkflowRun();
+  await addPhotos('navy');
+  expect(isAsked()).toBe(false);
+});
+
 test('a photo that is undone or deleted while the workflow runs is not made', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
   await addPhotos('teal');
