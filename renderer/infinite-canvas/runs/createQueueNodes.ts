@@ -37,11 +37,21 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue, { retryRu
 
   /** Photos that a running workflow would make for more than was agreed to wait for the user's word. */
   async function askForWaiting(paths: readonly string[]): Promise<void> {
+    await store.until(({ runConfirmation }) => !runConfirmation);
     const [first, ...others] = paths
       .flatMap(queue.findItems)
-      .filter(({ status, activeRunId }) => status === 'canceled' && !activeRunId)
+      .filter(({ status, activeRunId, agreedPoints }) => status === 'canceled' && !activeRunId && !agreedPoints)
       .map((item) => ({ ...item, status: 'pending' as const }));
     if (first && isRunnerSwitchedOn(store.get())) await retryRunnerQueueItem(first, ...others);
+  }
+
+  let questions: Promise<void> = Promise.resolve();
+
+  /** Of imports that end together, none takes the place of another's question. */
+  function askInTurn(paths: readonly string[]): Promise<void> {
+    const question = questions.then(() => askForWaiting(paths));
+    questions = question.catch(() => undefined);
+    return question;
   }
 
   /** Lists images in a node that the queue is about to take in; `deliver` puts the queue's copies in their place. */
@@ -76,7 +86,7 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue, { retryRu
       void saving.saveInfiniteCanvas({
         message: `已向“${title}”加入 ${staged.length} 张有效图片。${queue.describeStartOf(staged)}`,
       });
-      await askForWaiting(staged);
+      await askInTurn(staged);
     } catch (error) {
       showCanvasMessage(errorMessage(error, '批量导入图片失败。'));
     }
@@ -107,7 +117,7 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue, { retryRu
           ? `所选图片已在“${title}”中，已重新勾选。`
           : `已向“${title}”加入 ${staged.length} 张图片并默认勾选。`;
       await saving.saveInfiniteCanvas({ message: message + news });
-      await askForWaiting(staged);
+      await askInTurn(staged);
     } catch (error) {
       showCanvasMessage(errorMessage(error, '拖入图片队列失败。'));
     }
@@ -156,7 +166,7 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue, { retryRu
     if (isNowTicked) {
       if (queue.findItems(path).length === 0 && !queue.mustWait(nodeId)) await queue.enqueueRunnerImages([path]);
       showCanvasMessage(queue.describeStartOf([path]) || '已选中，这张图片会参与下次运行。');
-      return askForWaiting([path]);
+      return askInTurn([path]);
     }
     if (queue.isTickedElsewhere(path, nodeId)) {
       return showCanvasMessage('已取消当前队列的选择；该图片仍被另一个图片队列使用。');

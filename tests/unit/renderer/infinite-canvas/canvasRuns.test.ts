@@ -740,6 +740,26 @@ test.each<[change: string, edit: () => void, points: number]>([
   expect(await studio.readCharge()).toBe(price + 2 * points);
 });
 
+test('photos that come in quick succession are asked about one after the other, without one that was stopped', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal');
+  await leaveRunning();
+  canvas.saving.noteTyping('scene', true);
+  await addPhotos('gray');
+  await canvas.runs.cancelRunnerQueueItem(canvas.store.get().queueItems[1]!);
+  canvas.saving.noteTyping('scene', false);
+  addCard();
+  const files = await Promise.all(['gray', 'red', 'gold'].map(drawPhoto));
+  const drops = [files.slice(0, 2), files.slice(2)].map((paths) => canvas.runs.dropQueueNodeImages('queue', paths));
+  for (const _ of drops) {
+    await canvas.store.until(({ runConfirmation }) => runConfirmation !== null);
+    expect(canvas.store.get().runConfirmation).toMatchObject({ estimatedTotalPoints: 2 * price });
+    await canvas.runs.confirmWorkflowRun();
+  }
+  await vi.waitUntil(() => listStatuses().toSorted().join() === 'canceled,completed,completed,completed');
+  expect(await studio.readCharge()).toBe(5 * price);
+});
+
 test('whoever confirms a higher price behind one queue has agreed to none behind another', async () => {
   draw(
     [makeNode('others', 'imageQueue'), makeNode('a', 'imageToImage', shot), makeNode('b', 'imageToImage', shot)],
