@@ -82,7 +82,7 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, whenArrived, s
       return orderAgain(project.id, items, agreedPoints);
     }
     store.set({ runConfirmation: { ...describeRun(project, openNodes), agreedPoints, isRetry: true } });
-    showCanvasMessage('请确认生成的内容和费用。');
+    showCanvasMessage(item.status === 'pending' ? '请确认本次运行图片和节点参数。' : '请确认重新生成的内容和费用。');
   }
 
   /** A workflow that was stopped stays so for all other products. */
