@@ -65,7 +65,7 @@ function keepAgreed(workflow: WorkflowSnapshot, agreed: AgreedPoints, begun: Rea
   const { nodes, edges } = workflow;
   const models = nodes.filter(({ kind }) => isModelNodeKind(kind));
   const known = models.filter(({ id }) => Object.hasOwn(agreed, id));
-  const news = models.filter((node) => !known.includes(node));
+  const news = models.filter((node) => !known.includes(node) && !begun.has(node.id));
   const left = reachNodes(
     news.map(({ id }) => id),
     edges.filter(({ toNodeId }) => !begun.has(toNodeId)),

@@ -39,7 +39,10 @@ export async function reopenQueueItems(
   }
   const project = records.requireProject(userId, projectId);
   const writes: Promise<unknown>[] = [recovery];
-  records.agreeTo(project, items, agreedPoints);
+  const earlier = database.listAgreedPoints(userId, projectId);
+  for (const item of items) {
+    records.agreeTo(project, [item], agreedPoints && { ...earlier.get(item.id), ...agreedPoints });
+  }
   const reopened = items.map((item, index) => {
     const next = { ...item, status: 'pending' as const, attempt: item.attempt + 1, error: undefined };
     const run = runs[index];

@@ -68,19 +68,14 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, whenArrived, s
     const isStopped = ({ id, status }: CanvasQueueItem): boolean => status === 'blocked' || id === item.id;
     const items = item.status === 'blocked' ? store.get().queueItems.filter(isStopped) : [item, ...others];
     const allOpen = await listOpenNodes(bridge, project, items, store.get().props);
+    const retried = allOpen.map((open) => ({ ...open, nodes: listRetriedNodes(open) }));
+    if (retried.every(({ nodes }) => nodes.length === 0)) return showCanvasMessage('没有需要重新生成的内容。');
+    if (!retried.some((open) => exceedsConfirmation(store.get(), open))) return orderAgain(project.id, items, {});
+    // One answer holds for all of them.
+    const ids = new Set(retried.flatMap(({ nodes }) => nodes.map(({ id }) => id)));
+    const openNodes = allOpen.map((open) => ({ ...open, nodes: open.nodes.filter(({ id }) => ids.has(id)) }));
     const points = deriveAgreedPoints(store.get());
-    const agreedPoints = Object.fromEntries(
-      allOpen.flatMap(({ part }) => part.nodes.map(({ id }) => [id, points[id]!])),
-    );
-    const openNodes = allOpen.map((open) => {
-      const nodes = listRetriedNodes(open);
-      for (const node of open.nodes) if (!nodes.includes(node)) delete agreedPoints[node.id];
-      return { ...open, nodes };
-    });
-    if (openNodes.every(({ nodes }) => nodes.length === 0)) return showCanvasMessage('没有需要重新生成的内容。');
-    if (!openNodes.some((open) => exceedsConfirmation(store.get(), open))) {
-      return orderAgain(project.id, items, agreedPoints);
-    }
+    const agreedPoints = Object.fromEntries([...ids].map((id) => [id, points[id]!]));
     store.set({ runConfirmation: { ...describeRun(project, openNodes), agreedPoints, isRetry: true } });
     showCanvasMessage(item.status === 'pending' ? '请确认本次运行图片和节点参数。' : '请确认重新生成的内容和费用。');
   }

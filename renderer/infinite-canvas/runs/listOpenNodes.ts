@@ -1,5 +1,5 @@
 import type { LensmoraApi } from '../../../bridge/createLensmoraApi.ts';
-import { findProductWorkflow, type ProductWorkflow } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
+import { findProductWorkflow } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
 import { isModelNodeKind } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import { listKeptSteps } from '../../../shared/infiniteCanvas/listKeptSteps.ts';
 import { reachNodes } from '../../../shared/infiniteCanvas/reachNodes.ts';
@@ -8,6 +8,7 @@ import type {
   CanvasQueueItem,
   CanvasRunStep,
   CanvasWorkflowRun,
+  WorkflowEdge,
   WorkflowGraph,
   WorkflowNode,
 } from '../../../shared/records/workflow.ts';
@@ -21,8 +22,7 @@ import { readRunRecords } from './readRunRecords.ts';
 export interface OpenNodes {
   item: CanvasQueueItem;
   nodes: WorkflowNode[];
-  /** All that the product goes through. */
-  part: ProductWorkflow;
+  edges: readonly WorkflowEdge[];
   /** Whether something that is there already is made again. */
   isRemade: boolean;
   /** How many nodes keep their results. */
@@ -37,26 +37,26 @@ export function findOpenNodes(
   run: CanvasWorkflowRun | undefined,
   steps: readonly CanvasRunStep[],
 ): OpenNodes {
-  const part = findProductWorkflow(workflow, item);
-  const nodes = part.nodes.filter(({ kind }) => isRunnableNodeKind(kind));
+  const { nodes: all, edges } = findProductWorkflow(workflow, item);
+  const nodes = all.filter(({ kind }) => isRunnableNodeKind(kind));
   const kept = new Set(run ? listKeptSteps({ item, run, steps }, workflow).map(({ nodeId }) => nodeId) : []);
   const owedIds = new Set(run?.workflowSnapshot.nodes.map(({ id }) => id));
   const made = new Set(steps.flatMap(({ nodeId, status }) => (status === 'completed' ? nodeId : [])));
   for (const id of made) owedIds.delete(id);
   const open = nodes.filter(({ id }) => !kept.has(id));
   const isRemade = open.some(({ id }) => made.has(id));
-  return { item, nodes: open, part, isRemade, keptCount: kept.size, owedIds };
+  return { item, nodes: open, edges, isRemade, keptCount: kept.size, owedIds };
 }
 
 /**
  * What a retry makes: as much as was agreed to for the product, and what that needs. Other nodes that have come since wait
  * for a run of all.
  */
-export function listRetriedNodes({ item: { agreedPoints = {} }, nodes, part }: OpenNodes): WorkflowNode[] {
+export function listRetriedNodes({ item: { agreedPoints = {} }, nodes, edges }: OpenNodes): WorkflowNode[] {
   const agreed = nodes.filter(({ id, kind }) => isModelNodeKind(kind) && Object.hasOwn(agreedPoints, id));
   const needed = reachNodes(
     agreed.map(({ id }) => id),
-    part.edges,
+    edges,
     'to',
   );
   return agreed.length > 0 ? nodes.filter(({ id }) => needed.has(id)) : nodes;

@@ -780,6 +780,44 @@ test('whoever confirms a higher price behind one queue has agreed to none behind
   expect(isAsked()).toBe(false);
 });
 
+test.each(['here', 'on another computer'])(
+  'a retry of what was begun %s agrees only to what it makes',
+  async (place) => {
+    const edges = [makeEdge('queue.image > scene.sourceImage'), makeEdge('scene.image > page.sourceImage')];
+    draw([makeNode('scene', 'imageToImage', shot), makeNode('page', 'imageToImage', shot)], edges);
+    await addPhotos('teal');
+    for (const next of [{}, { make: 0, status: 'failed' as const }]) standIn.control.job({ next });
+    await leaveRunning();
+    if (place !== 'here') studio.database.writeAgreedPoints([canvas.store.get().queueItems[0]!.id], undefined);
+    standIn.control.switch({ prices: 1.5 });
+    await canvas.store.get().props.onRefreshStatus();
+    await canvas.runs.retryRunnerQueueItem(canvas.store.get().queueItems[0]!);
+    expect(canvas.store.get().runConfirmation).toMatchObject({ estimatedTotalPoints: 1.5 * price });
+    await canvas.runs.confirmWorkflowRun();
+    await vi.waitUntil(() => listStatuses().join() === 'completed');
+    expect(await studio.readCharge()).toBe(2.5 * price);
+    await addPhotos('red');
+    expect(canvas.store.get().runConfirmation).toMatchObject({ estimatedTotalPoints: 3 * price });
+  },
+);
+
+test('products that lacked credits together go on with what was agreed to for each', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal');
+  await leaveRunning();
+  standIn.control.credits({ user: studio.userId, permanent: 0 });
+  await addPhotos('red');
+  await vi.waitUntil(() => findBlocked() && !studio.workflows.hasActiveWork());
+  addCard();
+  await addPhotos('gold');
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => listStatuses().join() === 'completed,blocked,blocked' && !studio.workflows.hasActiveWork());
+  standIn.control.credits({ user: studio.userId, permanent: 9 * price });
+  await canvas.runs.retryRunnerQueueItem(findBlocked()!);
+  await vi.waitUntil(() => listStatuses().every((status) => status === 'completed'));
+  expect(await studio.readCharge()).toBe(4 * price);
+});
+
 test('a photo that is undone or deleted while the workflow runs is not made', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
   await addPhotos('teal');
