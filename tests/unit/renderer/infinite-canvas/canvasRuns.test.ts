@@ -1250,6 +1250,23 @@ test('products whose card has got a text before it meanwhile wait until its pric
   expect(await studio.readCharge()).toBe(4 * price + estimatedTotalPoints);
 });
 
+test('what was ordered before a text came comes after the death of the app', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal');
+  standIn.control.job({ next: { hold: true } });
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => studio.database.listJobs(studio.userId)[0]?.remoteJobId);
+  addNode(makeNode('text', 'promptExtract', { prompt: '写一句' }), makeEdge('text.prompt > scene.prompt'));
+  await canvas.saving.saveInfiniteCanvas({ silent: true });
+  studio.die();
+  standIn.control.release();
+  await restart();
+  await studio.workflows.resumeForUser(studio.userId);
+  await vi.waitUntil(() => listStatuses().join() === 'completed');
+  expect(await studio.readCharge()).toBe(price);
+});
+
 test('half a sentence is never ordered, not even after the death of the app', async () => {
   const card = (prompt: string) => ({ ...shot, prompt });
   draw(
