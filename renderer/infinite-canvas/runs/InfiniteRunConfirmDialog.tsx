@@ -4,7 +4,6 @@ import { toFileUrl } from '../../utils/toFileUrl.ts';
 import { Dialog } from '../../ui/Dialog.tsx';
 import { Picture } from '../../ui/Picture.tsx';
 import type { WorkflowRunConfirmation } from '../CanvasState.ts';
-import { runStepStatusLabel } from '../nodes/statusLabels.ts';
 import styles from './InfiniteRunConfirmDialog.module.css';
 
 interface InfiniteRunConfirmDialogProps {
@@ -18,13 +17,12 @@ interface InfiniteRunConfirmDialogProps {
 export function InfiniteRunConfirmDialog({ state, confirming, onCancel, onConfirm }: InfiniteRunConfirmDialogProps) {
   const { projectTitle, images, nodes, keptResultCount = 0, finishedCount = 0, remadeCount = 0 } = state;
   const { isRetry, estimatedPointsPerImage, estimatedTotalPoints } = state;
-  const isFirstTry = images.every(({ status }) => status === runStepStatusLabel('pending'));
   // Of some products a part is there already, others go through other nodes.
   const hasOwnPrices = new Set(images.map(({ estimatedPoints }) => estimatedPoints)).size > 1;
   return (
     <Dialog
       width="confirmation"
-      title={isRetry && !isFirstTry ? '确认重新生成' : '确认运行工作流'}
+      title={isRetry ? '确认重新生成' : '确认运行工作流'}
       subtitle={projectTitle}
       note={hasOwnPrices ? undefined : `单张约 ${estimatedPointsPerImage} 积分`}
       isBusy={confirming}

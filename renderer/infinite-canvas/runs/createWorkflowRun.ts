@@ -76,8 +76,9 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, whenArrived, s
     const openNodes = allOpen.map((open) => ({ ...open, nodes: open.nodes.filter(({ id }) => ids.has(id)) }));
     const points = deriveAgreedPoints(store.get());
     const agreedPoints = Object.fromEntries([...ids].map((id) => [id, points[id]!]));
-    store.set({ runConfirmation: { ...describeRun(project, openNodes), agreedPoints, isRetry: true } });
-    showCanvasMessage(item.status === 'pending' ? '请确认本次运行图片和节点参数。' : '请确认重新生成的内容和费用。');
+    const isRetry = item.status !== 'pending';
+    store.set({ runConfirmation: { ...describeRun(project, openNodes), agreedPoints, isRetry } });
+    showCanvasMessage(isRetry ? '请确认重新生成的内容和费用。' : '请确认本次运行图片和节点参数。');
   }
 
   /** A workflow that was stopped stays so for all other products. */
@@ -181,7 +182,8 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, whenArrived, s
       }
       store.set({ runConfirming: true });
       try {
-        if (isRetry) {
+        // A workflow that runs already goes on with all that it was to make.
+        if (isRetry || isRunnerSwitchedOn(store.get())) {
           showCanvasMessage(''); // it asked for the answer
           await orderAgain(
             projectId,
