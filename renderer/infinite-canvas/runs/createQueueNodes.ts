@@ -48,11 +48,8 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue, { retryRu
   let questions: Promise<void> = Promise.resolve();
 
   /** Of imports that end together, none takes the place of another's question. */
-  function askInTurn(paths: readonly string[]): Promise<void> {
-    const question = questions.then(() => askForWaiting(paths));
-    questions = question.catch(() => undefined);
-    return question;
-  }
+  const askInTurn = (paths: readonly string[]): Promise<void> =>
+    (questions = questions.catch(() => undefined).then(() => askForWaiting(paths)));
 
   /** Lists images in a node that the queue is about to take in; `deliver` puts the queue's copies in their place. */
   function openDelivery(nodeId: string) {
