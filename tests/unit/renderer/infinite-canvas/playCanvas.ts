@@ -112,6 +112,7 @@ export async function playCanvas(standIn: StandIn, { seed, days, log }: Play): P
       announced.set(product, (products.get(product) ?? 0) + estimatedPoints);
     }
     await canvas.runs.confirmWorkflowRun();
+    canvas.runs.cancelWorkflowRun(); // it stays open where nothing could begin
   }
 
   const rest = (): Promise<unknown> =>
