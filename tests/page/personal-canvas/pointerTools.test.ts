@@ -65,15 +65,30 @@ describe('strokes', () => {
     context.fillRect(20, 20, 60, 60);
     context.globalAlpha = 0.42;
     context.fillRect(300, 100, 10, 10);
+    context.fillStyle = 'white'; // hardly seen, over the speck
+    context.fillRect(185, 140, 30, 20);
+    context.globalAlpha = 1;
+    context.fillRect(300, 200, 4, 4);
     editor.store.get().rasterEngine!.setImageSource(layPicture().id, canvas);
     editor.tools.selectEditorTool('smart-eraser');
     const toasts = [];
-    for (const place of [305, 250]) {
-      drag([[place, 105]]);
+    const strokes: Parameters<typeof drag>[0][] = [
+      [[305, 105]],
+      [[250, 105]],
+      [[312, 202]],
+      [
+        [185, 145],
+        [215, 145],
+        [200, 155],
+      ],
+    ];
+    for (const points of strokes) {
+      drag(points);
       await editor.store.get().pendingStroke;
       toasts.push(readToast());
     }
-    expect(toasts).toEqual([expect.stringContaining('淡痕'), '智能填充已完成。']);
+    const done = '智能填充已完成。';
+    expect(toasts).toEqual([expect.stringContaining('淡痕'), done, done, done]);
   });
 
   test('a picture that was laid over the first one is retouched as well, below the texts on it', async () => {

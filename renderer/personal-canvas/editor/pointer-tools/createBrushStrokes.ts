@@ -9,8 +9,11 @@ import { isOriginalLayer } from '../../engine/document/layerEdits.ts';
 import { isSurroundedByNothing } from '../../engine/brushes/maskSurroundings.ts';
 import type { CanvasPoint, CanvasRect, PersonalCanvasDocument } from '../../engine/document/PersonalCanvasDocument.ts';
 import type { PersonalCanvasRasterEngine } from '../../engine/PersonalCanvasRasterEngine.ts';
+import type { CoverageMask } from '../../engine/pixels/CoverageMask.ts';
 import { PersonalCanvasOperationCancelledError } from '../../engine/pixels/PixelOperationHooks.ts';
+import type { RasterImage } from '../../engine/pixels/RasterImage.ts';
 import type { EditorCore } from '../createEditor.ts';
+import { solidAlpha } from '../findTopLayers.ts';
 import { selectionToProxyMask } from '../selectionToProxyMask.ts';
 import type { BrushTool } from './CanvasPointerOperation.ts';
 import { faintAlpha, splitAtEdge } from './splitAtEdge.ts';
@@ -119,20 +122,23 @@ export function createBrushStrokes({ store, dispatch, elements, artboard, layers
     try {
       if (!isOpen() || !store.get().unfinishedStrokes.includes(stroke) || !layers.findLayer(stroke.layerId)) return;
       const document = { ...store.get().document, selection };
-      const isClone = stroke.options.tool === 'clone';
-      if (!isClone && isSurroundedByNothing(engine.renderComposite(document), stroke.mask)) {
+      const seen = stroke.options.tool === 'clone' ? null : engine.renderComposite(document);
+      if (seen && isSurroundedByNothing(seen, stroke.mask)) {
         showEditorToast('涂抹处四周是透明的，没有可用来填充的画面。', 'warning');
         return;
       }
-      const command = isClone ? engine.endStroke(document, stroke) : await fillStroke(engine, document, stroke);
+      const command = seen ? await fillStroke(engine, document, stroke) : engine.endStroke(document, stroke);
       if (!command || !isOpen()) return;
       if (!layers.findLayer(command.patch.layerId)) {
         engine.applyHistoryCommand(command, 'undo'); // its layer was deleted meanwhile
         return;
       }
       dispatch({ type: 'history/commit', command: leaveBeside(keepTouchedPixels(command), engine) });
-      if (isClone) return;
-      if (!isBelowTrace(stroke, document, engine)) showEditorToast('智能填充已完成。', 'success');
+      if (!seen) return;
+      const isInVain =
+        isBelowTrace(stroke, document, engine) &&
+        looksAlike(seen, engine.renderComposite(store.get().document), stroke.mask);
+      if (!isInVain) showEditorToast('智能填充已完成。', 'success');
       else showEditorToast('上层图片留下的淡痕擦不掉；可“加入个人图库”，打开新图片再擦。', 'warning');
     } catch (error) {
       if (!(error instanceof PersonalCanvasOperationCancelledError)) {
@@ -222,8 +228,20 @@ const isBelowTrace = (
   document.layers.slice(document.layers.findIndex(({ id }) => id === layerId)).some((layer) => {
     const picture = layer.kind === 'image' && layer.visible && engine.renderLayer(document, layer);
     if (!picture || !isSurroundedByNothing(picture, mask)) return false;
-    return mask.some((covered, pixel) => covered > 0 && picture.data[pixel * 4 + 3]! >= faintAlpha);
+    const strongest = mask.reduce(
+      (most, covered, at) => (covered ? Math.max(most, picture.data[at * 4 + 3]!) : most),
+      0,
+    );
+    return strongest >= faintAlpha && strongest < solidAlpha;
   });
+
+/** But for the grain of what was filled in. */
+const looksAlike = (before: RasterImage, after: RasterImage, mask: CoverageMask): boolean =>
+  mask.every(
+    (covered, pixel) =>
+      !covered ||
+      [0, 1, 2].every((channel) => Math.abs(before.data[pixel * 4 + channel]! - after.data[pixel * 4 + channel]!) < 20),
+  );
 
 function describeStrokeFailure(error: unknown): string {
   const message = errorMessage(error, '本次修复失败。');
