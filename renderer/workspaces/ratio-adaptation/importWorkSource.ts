@@ -21,7 +21,7 @@ export async function importWorkSource(
 ): Promise<WorkSource> {
   const { sourceDerivative: derivative, productName: originalName } = job.request;
   const load = async (path: string): Promise<ImportedImage> =>
-    knownImages.find(({ sourceImagePath }) => sourceImagePath === path) ?? {
+    knownImages.find(({ sourceImagePath, originalPath }) => [sourceImagePath, originalPath].includes(path)) ?? {
       ...(await bridge.importImage(path)),
       originalName,
     };

@@ -484,7 +484,8 @@ test.each([false, true])(
 );
 
 test('what was refused opens with its photo, although the page has forgotten both', async () => {
-  const importImage = async (path: string) => createImage(`copy-of-${path.split('/').at(-1)}`);
+  let copyCount = 0;
+  const importImage = async (originalPath: string) => ({ ...createImage(`copy-${(copyCount += 1)}`), originalPath });
   const { page, generations } = await openWorkspace({ importImage });
   const { store, imageGeneration, imageInputs } = page;
   imageGeneration.requestImageGeneration();
@@ -504,6 +505,9 @@ test('what was refused opens with its photo, although the page has forgotten bot
   store.set({ importedImages: [other] });
   const { job } = store.get().imageFailures[0]!;
   await Promise.all([imageGeneration.adjustFailedJob(job), imageGeneration.adjustFailedJob(job)]); // a double click
+  imageGeneration.cancelImageQueueEdit();
+  imageGeneration.clearFinishedItems();
+  await imageGeneration.adjustFailedJob(job);
   expect(store.get().importedImages).toMatchObject([other, { dimensions: other.dimensions }]);
   expect(statuses(page)).toEqual(['draft']);
   imageInputs.setImagePrompt('放在花园里');
