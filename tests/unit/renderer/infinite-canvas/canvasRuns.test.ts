@@ -740,6 +740,17 @@ test.each<[change: string, edit: () => void, points: number]>([
   expect(await studio.readCharge()).toBe(price + 2 * points);
 });
 
+test('whoever has left the canvas while photos arrive is not asked, and gets what was agreed to', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal');
+  await leaveRunning();
+  addCard();
+  canvas.elements.stage = null;
+  await addPhotos('red');
+  await vi.waitUntil(() => listStatuses().join() === 'completed,completed');
+  expect(await studio.readCharge()).toBe(2 * price);
+});
+
 test('photos that come in quick succession are asked about one after the other, without one that was stopped', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
   await addPhotos('teal');
