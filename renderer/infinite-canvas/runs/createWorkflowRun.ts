@@ -175,11 +175,16 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, whenArrived, s
     const { runConfirmation } = store.get();
     if (!runConfirmation) return;
     await duringTransition(async () => {
-      const { projectId, images, isRetry, agreedPoints } = runConfirmation;
+      const { projectId, isRetry, agreedPoints } = runConfirmation;
       if (store.get().project.id !== projectId) {
         store.set({ runConfirmation: null });
         return showCanvasMessage('无限画布项目已经切换，请重新确认运行。');
       }
+      // Another computer may have made some while the question was open.
+      const finished = new Set(store.get().queueItems.flatMap(({ id, status }) => (status === 'completed' ? id : [])));
+      const images = runConfirmation.images.filter(
+        ({ queueItemId, status }) => status === runStepStatusLabel('completed') || !finished.has(queueItemId),
+      );
       store.set({ runConfirming: true });
       try {
         // A workflow that runs already goes on with all that it was to make.

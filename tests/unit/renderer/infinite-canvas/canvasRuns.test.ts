@@ -751,6 +751,20 @@ test('whoever has left the canvas while photos arrive is not asked, and gets wha
   expect(await studio.readCharge()).toBe(2 * price);
 });
 
+test('what another computer has made while the question was open is not made again', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal');
+  await leaveRunning();
+  addCard();
+  await addPhotos('red');
+  const { project, queueItems, runConfirmation } = canvas.store.get();
+  await studio.workflows.retryQueueItem(studio.userId, project.id, queueItems[1]!.id, runConfirmation!.agreedPoints);
+  await vi.waitUntil(() => listStatuses().join() === 'completed,completed' && !studio.workflows.hasActiveWork());
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => !studio.workflows.hasActiveWork());
+  expect(await studio.readCharge()).toBe(3 * price);
+});
+
 test('photos that come in quick succession are asked about one after the other, without one that was stopped', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
   await addPhotos('teal');
