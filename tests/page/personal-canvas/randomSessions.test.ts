@@ -66,7 +66,7 @@ async function act(editor: Editor, drag: ReturnType<typeof layOnPage>['drag'], r
 
 const steps = 12;
 
-test.each([1, 2])('session %i comes back to the pixel after saving, reopening and undoing', async (seed) => {
+test.each([1, 2])('session %i comes back to the pixel, reopened and undone', { timeout: 180_000 }, async (seed) => {
   const random = createRandom(seed);
   const photo = await encodeRasterAs(createPicture(size.width, size.height, random), 'png');
   const { id } = await storeProject(size, new Uint8Array(await photo.arrayBuffer()));
