@@ -136,8 +136,8 @@ export function createBrushStrokes({ store, dispatch, elements, artboard, layers
       dispatch({ type: 'history/commit', command: leaveBeside(keepTouchedPixels(command), engine) });
       if (!seen) return;
       const isInVain =
-        isBelowTrace(stroke, document, engine) &&
-        looksAlike(seen, engine.renderComposite(store.get().document), stroke.mask);
+        looksAlike(seen, engine.renderComposite(store.get().document), stroke.mask) &&
+        isBelowTrace(stroke, document, engine);
       if (!isInVain) showEditorToast('智能填充已完成。', 'success');
       else showEditorToast('上层图片留下的淡痕擦不掉；可“加入个人图库”，打开新图片再擦。', 'warning');
     } catch (error) {
