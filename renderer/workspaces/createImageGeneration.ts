@@ -58,10 +58,7 @@ export function createImageGeneration(
     prepareRequest,
     generate: bridge.generateProductShots,
     showWorks,
-    showAsLast: (job) => {
-      // The retry beside the generate button means what is open, if anything is.
-      if (!store.get().imageQueue.some(isEdited)) store.set({ activeImageJob: job });
-    },
+    showAsLast: (job) => store.set({ activeImageJob: job }),
     exportWorks: autoExportImageJob,
     notifyOutcome: notifyImageJobOutcome,
     describeOutcome: (outcome) =>

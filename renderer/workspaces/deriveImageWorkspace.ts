@@ -27,7 +27,7 @@ import {
   type ImageGenerationBlockInput,
   type ImageGenerationBlockReason,
 } from './confirmation/imageGenerationBlockReason.ts';
-import { hasActiveItems } from '../works/generationQueue.ts';
+import { findItemJob, hasActiveItems, isEdited } from '../works/generationQueue.ts';
 import { findImageJobWith } from '../works/jobRecords.ts';
 import { ratioAdaptationKey } from '../works/workspaceValues.ts';
 
@@ -303,6 +303,13 @@ export function deriveImageWorkspace(state: AppState): ImageWorkspaceFacts {
 export function findImageObstacle({ imageQueue, obstacle, templateProgress }: AppState): Obstacle | null {
   if (!hasActiveItems(imageQueue)) return null;
   return obstacle ?? Object.values(templateProgress).find((progress) => progress.obstacle)?.obstacle ?? null;
+}
+
+/** What the retry beside the generate button means: the entry that is open, if any is, else the last job. */
+export function findRetriedJob({ imageQueue, imageFailures, activeImageJob }: AppState): ImageGenerationJob | null {
+  const open = imageQueue.find(isEdited);
+  if (!open) return activeImageJob;
+  return imageFailures.find(({ job }) => findItemJob([job], open))?.job ?? null;
 }
 
 /** The job that has made a picture; the newest one may not be in the history yet. */

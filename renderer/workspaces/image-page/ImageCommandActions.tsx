@@ -2,6 +2,7 @@ import { ListVideo } from 'lucide-react';
 import { formatCredits } from '../../../shared/creditPricing.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
 import { usePage, usePageState } from '../../page/usePage.ts';
+import { findRetriedJob } from '../deriveImageWorkspace.ts';
 import { useImageWorkspace } from '../useImageWorkspace.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Counter } from '../../ui/Counter.tsx';
@@ -18,7 +19,7 @@ export function ImageCommandActions() {
       isBusy: state.isGeneratingImages || hasActiveItems(state.imageQueue),
       isGenerating: state.isGeneratingImages,
       canCancel: state.currentImageJobId !== null,
-      canRetry: !state.isGeneratingImages && failedPresetIds(state.activeImageJob).length > 0,
+      canRetry: !state.isGeneratingImages && failedPresetIds(findRetriedJob(state)).length > 0,
       imageCount: state.importedImages.length,
       outputCount: state.imageOutputCount,
     }),
@@ -43,7 +44,7 @@ export function ImageCommandActions() {
         <Counter value={waitingCount} />
       </Button>
       {canRetry && (
-        <Button onClick={() => imageGeneration.retryFailedTemplates(store.get().activeImageJob)}>
+        <Button onClick={() => imageGeneration.retryFailedTemplates(findRetriedJob(store.get()))}>
           {uiTexts.retryFailed}
         </Button>
       )}

@@ -20,7 +20,6 @@ import {
   generationCapabilityOrder,
   resolveCapabilityForOutputCount,
 } from '../../works/generationModes.ts';
-import { findItemJob } from '../../works/generationQueue.ts';
 import { createSecondLook } from '../confirmation/createSecondLook.ts';
 import {
   ensureNotBlocked,
@@ -200,10 +199,7 @@ export function createImageQueueActions(
     loadImageQueueSnapshot(item.snapshot);
     const { snapshot, status, resultCount = 0 } = item;
     if (status === 'partial') selectOutputCount(snapshot.request.outputCount - resultCount); // the others are paid
-    const { imageFailures } = store.get();
-    const failures = imageFailures.map(({ job }) => job);
-    // The retry beside the generate button means what is open.
-    store.set({ activeImageJob: findItemJob(failures, item) ?? null, isImageQueueOpen: false });
+    store.set({ isImageQueueOpen: false });
     showToast('已把该队列项的全部参数载入编辑区；修改后请保存队列项。', 'success');
   }
 

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { LensmoraApi } from '../../../bridge/createLensmoraApi.ts';
 import type { Page } from '../../../renderer/app-shell/createPage.ts';
-import { findImageObstacle } from '../../../renderer/workspaces/deriveImageWorkspace.ts';
+import { findImageObstacle, findRetriedJob } from '../../../renderer/workspaces/deriveImageWorkspace.ts';
 import { hasUnfinishedItems } from '../../../renderer/works/generationQueue.ts';
 import type { ImageQueueItem } from '../../../renderer/works/queueRecords.ts';
 import { ObstacleError } from '../../../shared/obstacles.ts';
@@ -445,7 +445,7 @@ test.each(['card', 'bar', 'workspace'])(
     imageInputs.setImagePrompt('放在花园里');
     await imageGeneration.adjustFailedJob(job);
     if (place === 'workspace') imageGeneration.requestImageGeneration();
-    else imageGeneration.retryFailedTemplates(place === 'card' ? job : store.get().activeImageJob);
+    else imageGeneration.retryFailedTemplates(place === 'card' ? job : findRetriedJob(store.get()));
     await vi.waitUntil(() => generations.length === 2);
     expect(generations[1]!.request.productBrief).toBe('放在花园里');
     expect(statuses(page)).toEqual(['running']);
@@ -453,6 +453,22 @@ test.each(['card', 'bar', 'workspace'])(
     generations[1]!.finish();
   },
 );
+
+test('a look into a draft leaves the last failure to the retry beside the generate button', async () => {
+  const { page, generations } = await openWorkspace();
+  const { store, imageGeneration } = page;
+  imageGeneration.requestImageGeneration();
+  await vi.waitUntil(() => generations.length === 1);
+  generations[0]!.finish({ status: 'failed', results: [], errors: [failure] });
+  await vi.waitUntil(() => store.get().imageFailures.length === 1);
+  imageGeneration.enqueueImageConfiguration('draft');
+  imageGeneration.editImageQueueItem(store.get().imageQueue[1]!.id);
+  expect(findRetriedJob(store.get())).toBeNull(); // it would order other words than those in the field
+  imageGeneration.cancelImageQueueEdit();
+  imageGeneration.retryFailedTemplates(findRetriedJob(store.get()));
+  await vi.waitUntil(() => generations.length === 2);
+  generations[1]!.finish();
+});
 
 test.each([false, true])(
   'of an order that was partly refused, what is missing opens beside the other products (cleared away: %s)',
