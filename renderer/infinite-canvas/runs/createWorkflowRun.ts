@@ -180,13 +180,16 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, whenArrived, s
         store.set({ runConfirmation: null });
         return showCanvasMessage('无限画布项目已经切换，请重新确认运行。');
       }
-      // Another computer may have made some while the question was open.
-      const finished = new Set(store.get().queueItems.flatMap(({ id, status }) => (status === 'completed' ? id : [])));
-      const images = runConfirmation.images.filter(
-        ({ queueItemId, status }) => status === runStepStatusLabel('completed') || !finished.has(queueItemId),
-      );
       store.set({ runConfirming: true });
       try {
+        // Some may have been made while the question was open. Those that still lack something get it.
+        const { project, queueItems, props } = store.get();
+        const asked = runConfirmation.images.filter(({ status }) => status !== runStepStatusLabel('completed'));
+        const isNews = ({ id, status }: CanvasQueueItem): boolean =>
+          status === 'completed' && asked.some(({ queueItemId }) => queueItemId === id);
+        const ended = await listOpenNodes(bridge, project, queueItems.filter(isNews), props);
+        const made = ended.flatMap(({ item, isFinished }) => (isFinished ? item.id : []));
+        const images = runConfirmation.images.filter(({ queueItemId }) => !made.includes(queueItemId));
         // A workflow that runs already goes on with all that it was to make.
         if (isRetry || isRunnerSwitchedOn(store.get())) {
           showCanvasMessage(''); // it asked for the answer

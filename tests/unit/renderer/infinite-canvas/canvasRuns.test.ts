@@ -751,14 +751,17 @@ test('whoever has left the canvas while photos arrive is not asked, and gets wha
   expect(await studio.readCharge()).toBe(2 * price);
 });
 
-test('what another computer has made while the question was open is not made again', async () => {
+test.each([
+  ['all', { scene: price, new: price }],
+  ['a part', { scene: price }],
+])('of what another computer has made %s of while the question was open, only the rest is made', async (_, made) => {
   draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
   await addPhotos('teal');
   await leaveRunning();
   addCard();
   await addPhotos('red');
-  const { project, queueItems, runConfirmation } = canvas.store.get();
-  await studio.workflows.retryQueueItem(studio.userId, project.id, queueItems[1]!.id, runConfirmation!.agreedPoints);
+  const { project, queueItems } = canvas.store.get();
+  await studio.workflows.retryQueueItem(studio.userId, project.id, queueItems[1]!.id, made);
   await vi.waitUntil(() => listStatuses().join() === 'completed,completed' && !studio.workflows.hasActiveWork());
   await canvas.runs.confirmWorkflowRun();
   await vi.waitUntil(() => !studio.workflows.hasActiveWork());
