@@ -16,7 +16,7 @@ import { addImageToQueueNode, removeImageFromQueueNode } from './queueNodeImages
 
 /** The nodes that hold product images and say which of them take part in the next run. */
 export function createQueueNodes(core: CanvasCore, queue: RunnerQueue, { retryRunnerQueueItem }: WorkflowRun) {
-  const { store, bridge, editing, guards, saving, showCanvasMessage } = core;
+  const { store, bridge, elements, editing, guards, saving, showCanvasMessage } = core;
 
   const findQueueNode = (nodeId: string): WorkflowNode | undefined =>
     store.get().project.workflowNodes.find(({ id, kind }) => id === nodeId && kind === 'imageQueue');
@@ -42,7 +42,13 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue, { retryRu
       .flatMap(queue.findItems)
       .filter(({ status, activeRunId, agreedPoints }) => status === 'canceled' && !activeRunId && !agreedPoints)
       .map((item) => ({ ...item, status: 'pending' as const }));
-    if (first && isRunnerSwitchedOn(store.get())) await retryRunnerQueueItem(first, ...others);
+    if (!first || !isRunnerSwitchedOn(store.get())) return;
+    await retryRunnerQueueItem(first, ...others);
+    if (elements.stage) return;
+    // Whoever has left the canvas meanwhile doesn't see the question: what was agreed to is made.
+    for (const { id, projectId } of [first, ...others]) {
+      await bridge.enqueueCanvasImages({ projectId, returningItemId: id, isWanted: true });
+    }
   }
 
   let questions: Promise<void> = Promise.resolve();

@@ -740,16 +740,25 @@ test.each<[change: string, edit: () => void, points: number]>([
   expect(await studio.readCharge()).toBe(price + 2 * points);
 });
 
-test('whoever has left the canvas while photos arrive is not asked, and gets what was agreed to', async () => {
-  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
-  await addPhotos('teal');
-  await leaveRunning();
-  addCard();
-  canvas.elements.stage = null;
-  await addPhotos('red');
-  await vi.waitUntil(() => listStatuses().join() === 'completed,completed');
-  expect(await studio.readCharge()).toBe(2 * price);
-});
+test.each(['before', 'after'])(
+  'whoever leaves %s photos are queued gets what was agreed to, unasked',
+  async (moment) => {
+    draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+    await addPhotos('teal');
+    await leaveRunning();
+    addCard();
+    const { enqueueCanvasImages } = canvas.bridge;
+    vi.spyOn(canvas.bridge, 'enqueueCanvasImages').mockImplementationOnce(async (request) => {
+      const queue = await enqueueCanvasImages(request);
+      canvas.elements.stage = null;
+      return queue;
+    });
+    if (moment === 'before') canvas.elements.stage = null;
+    await addPhotos('red');
+    await vi.waitUntil(() => listStatuses().join() === 'completed,completed');
+    expect(await studio.readCharge()).toBe(2 * price);
+  },
+);
 
 test.each([
   ['all', { scene: price, new: price }],
