@@ -110,7 +110,7 @@ export function ImageQueueItemCard({ item, position, jobs, obstacle, ...actions 
   );
 }
 
-function Failure({ message, isRefusal }: { message: string; isRefusal: boolean | undefined }) {
+function Failure({ message, isRefusal }: { message: string; isRefusal: boolean }) {
   const { title, explanation, nextStep, billingNotice } = explainImageQueueFailure(message, isRefusal);
   return (
     <QueueItemFailure title={title}>
