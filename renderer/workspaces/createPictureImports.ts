@@ -9,6 +9,7 @@ import { forSameUser } from '../page/forSameUser.ts';
 import { uiTexts } from '../ui/uiTexts.ts';
 import { deriveImageWorkspace, findActiveImage, findImageResultJob } from './deriveImageWorkspace.ts';
 import { capabilityAfterProductImageAdded, generationCapabilityOrder } from '../works/generationModes.ts';
+import { isEdited } from '../works/generationQueue.ts';
 
 /** Under it a result tile carries its path while it is dragged. */
 export const generatedImageDragType = 'application/x-tovira-generated-image';
@@ -54,12 +55,18 @@ export function createPictureImports(core: PageCore) {
     load: () => Promise<{ images: ImportedImage[]; partialImport?: PartialImport }>,
     mediaType: WorkspaceMedia,
   ): Promise<void> {
+    const findOpenOrder = (): string | undefined => store.get()[`${mediaType}Queue`].find(isEdited)?.id;
+    const order = findOpenOrder();
     showToast(uiTexts.importing);
     try {
       const { images, partialImport } = await forSameUser(core, load());
       if (images.length === 0) showToast(uiTexts.imageCanceled);
       else if (addImportedImages(images, mediaType)) showToast('商品主图已添加，并已切换到商品图生图。', 'success');
       else showToast(uiTexts.imageReady);
+      if (images.length === 1 && !partialImport && order && order === findOpenOrder()) {
+        // The one photo that is chosen while an order is open to be changed is meant for that order.
+        store.set({ [mediaType === 'video' ? 'activeFirstFramePath' : 'activeImagePath']: images[0]!.sourceImagePath });
+      }
       if (partialImport) tellPartialImport(partialImport);
     } catch (error) {
       showToast(errorMessage(error, uiTexts.importFailed), 'warn');

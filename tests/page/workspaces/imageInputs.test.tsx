@@ -183,6 +183,57 @@ test('the first picture left takes the place of the removed one', async () => {
   expect(store.get().activeImagePath).toBe(images[0]!.sourceImagePath);
 });
 
+test.each(['image', 'video'] as const)(
+  'one photo that is added while an order is open belongs to that order, and several are new products (%s)',
+  async (media) => {
+    const [other, refused, better] = ['other', 'refused', 'better'].map((name) => createImage(name));
+    const products = [other!, refused!];
+    const { store, imageInputs, imageGeneration, videoGeneration, picked } = await openInputs({
+      importedImages: products,
+      activeImagePath: refused!.sourceImagePath,
+      firstFrames: products,
+      activeFirstFramePath: refused!.sourceImagePath,
+    });
+    const save = (): unknown =>
+      media === 'image'
+        ? imageGeneration.enqueueImageConfiguration('draft')
+        : videoGeneration.enqueueVideoConfiguration('draft');
+    const readQueue = () => store.get()[`${media}Queue`];
+    const readOrdered = () => readQueue().map(({ snapshot }) => snapshot.request.sourceImagePath);
+    save();
+    const { id } = readQueue()[0]!;
+    const open = (): void =>
+      media === 'image' ? imageGeneration.editImageQueueItem(id) : videoGeneration.editVideoQueueItem(id);
+    open();
+    imageInputs.removeImportedImage(refused!.sourceImagePath, media);
+    picked.splice(0, 1, better!);
+    await imageInputs.selectAndImportImages(media);
+    save();
+    expect(readOrdered()).toEqual([better!.sourceImagePath]);
+
+    open();
+    picked.splice(0, 1, createImage('bag'), createImage('hat'));
+    await imageInputs.selectAndImportImages(media);
+    save();
+    expect(readOrdered()).toEqual([better!.sourceImagePath]);
+  },
+);
+
+test('a photo that is still on its way when an order is opened does not become its photo', async () => {
+  const gate = createGate();
+  const { page } = openTestPage({ selectImages: () => gate.opened.then(() => [createImage('next')]) });
+  const { store, imageInputs, imageGeneration } = page;
+  await vi.waitUntil(() => store.get().areImageCataloguesLoaded);
+  const ordered = createImage('ordered');
+  store.set({ importedImages: [ordered], activeImagePath: ordered.sourceImagePath });
+  imageGeneration.enqueueImageConfiguration('draft');
+  const adding = imageInputs.selectAndImportImages();
+  imageGeneration.editImageQueueItem(store.get().imageQueue[0]!.id);
+  gate.open();
+  await adding;
+  expect(store.get()).toMatchObject({ importedImages: { length: 2 }, activeImagePath: ordered.sourceImagePath });
+});
+
 test('pictures that one user has chosen do not come to the next', async () => {
   const gate = createGate();
   const { page } = openTestPage({ selectImages: () => gate.opened.then(() => [createImage()]) });
