@@ -324,6 +324,40 @@ describe('a result', () => {
     expect(names.slice(-4)).toEqual(['AI · 一键精修', 'AI · 重新布光', '相框', '相框修复']);
   });
 
+  test('leaves what lies over its picture in sight although a former one has taken the place of that', async () => {
+    const { editor, store } = await open();
+    const { rasterEngine } = store.get();
+    const crop = { x: 100, y: 80, width: 200, height: 150 };
+    const shelf = createImageLayer('/shelf.png', 400, 300, { name: '货架' });
+    const photo = createImageLayer('/cup.png', 200, 150, crop);
+    for (const layer of [shelf, createImageLayer('/star.png', 20, 20, { name: '星星' }), photo]) {
+      rasterEngine!.setImageSource(layer.id, rasterEngine!.fullResolution as ImageBitmap);
+      editor.dispatch({ type: 'layer/add', layer });
+    }
+    editor.textLayers.addTextLayer();
+    const made = attach(photo.id);
+    const fromPhoto = { ...made, attachment: { ...made.attachment!, crop, inputScope: 'selected-image' } };
+    const listTop = () =>
+      store
+        .get()
+        .document.layers.slice(4)
+        .map(({ name, kind }) => (kind === 'text' ? kind : name));
+    store.set({ aiTasks: [fromPhoto] });
+    await editor.aiTaskActions.placeAiResultOnCanvas(fromPhoto, true);
+    rasterEngine!.setImageSource(store.get().document.activeLayerId, new OffscreenCanvas(400, 300)); // it is cut out
+    await editor.aiTaskActions.placeAiResultOnCanvas({ ...fromPhoto, operation: 'relight' }, false);
+    expect(listTop()).toEqual(['星星', 'AI · 一键精修', 'AI · 重新布光', 'text']);
+    store.set({ aiTasks: [] }); // the former ones were deleted from the list
+    await editor.aiTaskActions.placeAiResultOnCanvas(fromPhoto, false);
+    expect(listTop()).toEqual(['星星', 'AI · 一键精修', 'AI · 重新布光', 'AI · 一键精修', 'text']);
+
+    for (const { id, name } of store.get().document.layers) {
+      if (name.startsWith('AI')) editor.dispatch({ type: 'layer/delete', layerId: id });
+    }
+    await editor.aiTaskActions.placeAiResultOnCanvas(fromPhoto, false);
+    expect(listTop()).toEqual(['星星', 'text', 'AI · 一键精修']); // nothing tells any more where it was
+  });
+
   test('keeps the adjustments of its picture, which were not sent', async () => {
     const { editor, store } = await open();
     const made = attach(store.get().document.layers[0]!.id);

@@ -58,9 +58,9 @@ export function createAiTaskActions(
         ...fitRectToAspect(attachment.crop, width, height),
       });
       rasterEngine.setImageSource(layer.id, picture);
-      const index = findPlaceBelowTexts(store.get().document, attachment, layer, rasterEngine);
-      const replacedIds =
-        replace && target ? [target.id, ...listOwnStrokes(store.get().document, rasterEngine, target)] : [];
+      const { document, aiTasks } = store.get();
+      const index = findPlaceBelowTexts(document, attachment, layer, rasterEngine, aiTasks);
+      const replacedIds = replace && target ? [target.id, ...listOwnStrokes(document, rasterEngine, target)] : [];
       dispatch({ type: 'layer/add', layer, index, replacedIds });
       if (!(await saving.flushPendingSaves())) {
         throw new Error('AI 结果已加入当前画布，但自动保存失败，请手动保存后再离开。');
