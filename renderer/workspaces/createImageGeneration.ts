@@ -136,6 +136,7 @@ export function createImageGeneration(
       ...imageQueueKind.createItem({ ...snapshot, sourceImage, ratioAdaptationMode }, { status: 'failed' }),
       jobId: job.id,
       resultCount: countMadeWorks(job),
+      errorMessage: job.errors.find(({ presetId }) => presetId === snapshot.request.presetIds[0])?.message,
     }));
     store.set(({ ratioAdaptedImages }) => ({ ratioAdaptedImages: { ...ratioAdaptedImages, ...adaptedImages } }));
     changeQueue((items) => [...items, ...missing]);

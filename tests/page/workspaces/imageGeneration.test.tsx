@@ -522,6 +522,7 @@ test('what was refused opens with its photo, although the page has forgotten bot
   const { job } = store.get().imageFailures[0]!;
   await Promise.all([imageGeneration.adjustFailedJob(job), imageGeneration.adjustFailedJob(job)]); // a double click
   imageGeneration.cancelImageQueueEdit();
+  expect(store.get().imageQueue).toMatchObject([{ status: 'failed', errorMessage: failure.message }]);
   imageGeneration.clearFinishedItems();
   await imageGeneration.adjustFailedJob(job);
   expect(store.get().importedImages).toMatchObject([other, { dimensions: other.dimensions }]);
