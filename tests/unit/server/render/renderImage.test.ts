@@ -231,9 +231,16 @@ describe('an edit', () => {
     await expect(renderImage({ ...edit, source, prompt: '更亮' })).rejects.toThrow('本次不会扣费');
   });
 
-  test('makes the background transparent', async () => {
-    const picture = await readPixels(await renderImage({ ...edit, transparent: true }));
-    expect([picture.at(10, 10)[3], picture.at(140, 140)[3]]).toEqual([0, 255]);
+  test.each([
+    { transparent: true, alpha: 0 },
+    { prompt: '透明背景', alpha: 0 },
+    { prompt: '抠图，背景透明', alpha: 0 },
+    { prompt: '不要透明背景，要白底', alpha: 255 },
+    { prompt: '保持透明背景，更亮', alpha: 255 },
+  ])('makes the background transparent where that is all that is asked: $prompt', async ({ alpha, ...wish }) => {
+    const prompt = `${wish.prompt ?? ''}\n\n${retouch}`;
+    const picture = await readPixels(await renderImage({ ...edit, ...wish, prompt }));
+    expect([picture.at(10, 10)[3], picture.at(140, 140)[3]]).toEqual([alpha, 255]);
   });
 
   test('leaves a soft shadow one in other light', async () => {
