@@ -61,7 +61,8 @@ function keepTabInside(event: KeyboardEvent): void {
   const { activeElement } = document;
   if (to && activeElement !== from && activeElement !== dialog) return;
   event.preventDefault();
-  (to ?? dialog)?.focus();
+  const safeControl = activeElement === dialog && dialog?.querySelector<HTMLElement>('[data-safe]:enabled');
+  (safeControl || to || dialog)?.focus();
 }
 
 function listSurroundings(element: Element | null): HTMLElement[] {
@@ -109,7 +110,9 @@ export function useModal(
   }, [ref]);
   useLayoutEffect(() => {
     const dialog = ref.current;
-    const safeControl = isBusy ? null : dialog?.querySelector<HTMLElement>('[data-safe]');
+    // The next key of whoever is typing beside it would press that.
+    const isTyping = isTextField(document.activeElement) && !dialog?.contains(document.activeElement);
+    const safeControl = isBusy || isTyping ? null : dialog?.querySelector<HTMLElement>('[data-safe]');
     (safeControl ?? dialog)?.focus();
   }, [ref, isBusy]);
 }

@@ -67,6 +67,28 @@ test('a dialog takes the page, leaves the notices, and gives the focus back; Esc
   expect(opener.element().closest('[inert]')).toBeNull();
 });
 
+test('a dialog that opens while a text is typed is not answered by the next keys', async () => {
+  const onClose = vi.fn<() => void>();
+  const Typist = () => {
+    const [text, setText] = useState('');
+    return (
+      <>
+        <textarea onChange={(event) => setText(event.currentTarget.value)} />
+        {text && <Dialog width="alert" title="标题" decision={{ label: '确认', onTake: onClose }} onClose={onClose} />}
+      </>
+    );
+  };
+  const screen = await render(<Typist />);
+  await screen.getByRole('textbox').click();
+  await userEvent.keyboard('a b{Enter}');
+  await expect.element(screen.getByRole('dialog')).toHaveFocus();
+  expect(onClose).not.toHaveBeenCalled();
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}');
+  expect(screen.getByRole('dialog').element().contains(document.activeElement)).toBe(true);
+  await escape();
+  expect(onClose).toHaveBeenCalledOnce();
+});
+
 test('a dialog that would like to be higher than the window keeps its buttons in sight', async () => {
   const screen = await render(
     <>
