@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import type { DomesticImageModelDefinition } from '../../shared/domesticImageModels.ts';
 import { isInfiniteCanvasGenerationNode } from '../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
+import { isUnasked } from '../../shared/infiniteCanvas/isUnasked.ts';
 import { validateInfiniteCanvasGraph } from '../../shared/infiniteCanvas/validateInfiniteCanvasGraph.ts';
 import type { Obstacle } from '../../shared/obstacles.ts';
 import type { GenerationJob, ProductShotRequest, VideoGenerationRequest } from '../../shared/records/generation.ts';
@@ -131,7 +132,7 @@ export class CanvasWorkflowRunner {
     isWanted = true,
   ): Promise<CanvasQueueItem[]> {
     this.#records.requireProject(userId, projectId);
-    const status = isWanted ? 'pending' : 'canceled';
+    const status = isWanted ? 'pending' : 'blocked';
     const count = await this.#intake.addFiles(userId, projectId, filePaths, source, undefined, status);
     return this.#takeUp(userId, projectId, source === 'manual' ? { source } : { source, discoveredCount: count });
   }
@@ -175,7 +176,7 @@ export class CanvasWorkflowRunner {
       !this.#database.findCanvasQueueItemByHash(userId, projectId, removed.contentHash)
     ) {
       const storing = this.#database.upsertCanvasQueueItem(removed);
-      this.#database.writeAgreedPoints([itemId], agreedPoints);
+      this.#database.writeAgreedPoints([itemId], isUnasked(removed) ? {} : agreedPoints);
       await storing;
     }
     this.#records.emitState(userId, projectId);

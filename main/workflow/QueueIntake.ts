@@ -25,7 +25,7 @@ export class QueueIntake {
     filePaths: string[],
     source: 'manual' | 'watch-folder',
     isWanted: (image: StagedQueueImage) => boolean = () => true,
-    status: 'pending' | 'canceled' = 'pending',
+    status: 'pending' | 'blocked' = 'pending',
   ): Promise<number> {
     const { database, canvasAssetService, requireOwnFiles } = this.#dependencies;
     const paths = [...new Set(filePaths.map((path) => resolve(path)))];
@@ -55,13 +55,14 @@ export class QueueIntake {
         displayName: names[basename(sourcePath)] ?? names[displayName] ?? displayName,
         contentHash,
         status,
+        ...(status === 'blocked' && { error: '新图片的价格还没有确认；请在“生产看板”中重试并确认价格。' }),
         sortOrder: database.getNextCanvasQueueSortOrder(userId, projectId),
         attempt: 0,
         createdAt,
         updatedAt: createdAt,
       };
       additions.push(database.upsertCanvasQueueItem(item));
-      if (status === 'pending') database.writeAgreedPoints([item.id], findStandingAgreement(project));
+      database.writeAgreedPoints([item.id], status === 'pending' ? findStandingAgreement(project) : {});
     }
     await Promise.all(additions);
     return additions.length;

@@ -130,8 +130,7 @@ export class RunnerRecords {
     const obstacle = this.obstacles.get(projectId);
     const blockedReason = obstacle && waitingTexts[obstacle];
     const isWanted = this.#readWishes(userId, projectId);
-    const isAtWork = queue.some(({ id, status }) => status === 'pending' && isWanted(id));
-    const state = createRunnerState(project, queue, isAtWork, { blockedReason, ...known });
+    const state = createRunnerState(project, queue, isWanted, { blockedReason, ...known });
     this.#onProgress({ projectId, state, ...details });
     return state;
   }

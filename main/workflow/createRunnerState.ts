@@ -1,3 +1,4 @@
+import { isUnasked } from '../../shared/infiniteCanvas/isUnasked.ts';
 import type { CanvasProject } from '../../shared/records/canvas.ts';
 import type { CanvasQueueItem, CanvasQueueStatus, CanvasRunnerState } from '../../shared/records/workflow.ts';
 
@@ -7,21 +8,22 @@ export type KnownRunnerState = Partial<Pick<CanvasRunnerState, 'intent' | 'statu
 export function createRunnerState(
   { id: projectId, workflowSettings }: CanvasProject,
   queue: CanvasQueueItem[],
-  /** Something of it is still to be made here. */
-  isAtWork: boolean,
+  /** Whether a picture may be made here. */
+  isWanted: (itemId: string) => boolean,
   known: KnownRunnerState,
 ): CanvasRunnerState {
   const listItems = (...statuses: CanvasQueueStatus[]): CanvasQueueItem[] =>
     queue.filter(({ status }) => statuses.includes(status));
   const [active] = listItems('running');
-  const [blocked] = listItems('blocked');
   const intent = known.intent ?? workflowSettings.runnerIntent ?? 'paused';
+  // While the workflow runs, what nobody has agreed to yet holds up no other.
+  const blocked = listItems('blocked').find((item) => intent === 'paused' || !isUnasked(item) || isWanted(item.id));
   const blockedReason = known.blockedReason ?? blocked?.error;
   const findStatus = (): CanvasRunnerState['status'] => {
     if (intent === 'paused') return 'paused';
     if (active) return 'running';
     if (blocked || blockedReason) return 'blocked';
-    return isAtWork ? 'running' : 'waiting';
+    return listItems('pending').some(({ id }) => isWanted(id)) ? 'running' : 'waiting';
   };
   return {
     projectId,

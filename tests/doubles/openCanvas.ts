@@ -95,7 +95,8 @@ export async function openCanvas(studio: Studio): Promise<OpenCanvas> {
     onTaskSystemNotification: (_category, _id, title) => void notices.push(title),
   });
   const canvas = createCanvasWorkspace({ ...bridge }, props); // a copy can be spied on
-  canvas.elements.stage = { getBoundingClientRect: () => ({}) } as HTMLElement; // it is on the screen
+  // It is on the screen, below no dialog.
+  canvas.elements.stage = { getBoundingClientRect: () => ({}), closest: () => null } as unknown as HTMLElement;
   const stops = [canvas.runner, canvas.runs].map((part) => part.start());
   stops.push(() => studio.reports.off('workflow', tellProgress));
   return { ...canvas, picked, notices, close: () => stops.forEach((stop) => stop()) };

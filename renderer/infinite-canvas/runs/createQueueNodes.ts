@@ -1,6 +1,7 @@
 import { listTickedImages } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
 import type { CanvasPoint } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
-import type { WorkflowNode } from '../../../shared/records/workflow.ts';
+import { isUnasked } from '../../../shared/infiniteCanvas/isUnasked.ts';
+import type { CanvasQueueItem, WorkflowNode } from '../../../shared/records/workflow.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
 import { centerNodeOnPoint } from '../arrangement/nodePlacement.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
@@ -13,6 +14,9 @@ import { markStaleNodes } from './markStaleNodes.ts';
 import { isRunnerSwitchedOn } from './runSelection.ts';
 import type { WorkflowRun } from './createWorkflowRun.ts';
 import { addImageToQueueNode, removeImageFromQueueNode } from './queueNodeImages.ts';
+
+/** In milliseconds. */
+const pauseBeforeQuestion = 1000;
 
 /** The nodes that hold product images and say which of them take part in the next run. */
 export function createQueueNodes(core: CanvasCore, queue: RunnerQueue, { retryRunnerQueueItem }: WorkflowRun) {
@@ -35,20 +39,25 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue, { retryRu
   const addImages = (node: WorkflowNode, paths: readonly string[]): WorkflowNode =>
     paths.reduce((known, path) => addImageToQueueNode(known, path, queue.findItems(path)[0]?.displayName), node);
 
+  /** The question would take the focus from whoever is typing, and nobody would see it below another dialog. */
+  function canAsk(): boolean {
+    const { runConfirmation, typedNodeId } = store.get();
+    return !runConfirmation && !typedNodeId && !elements.stage?.closest('[inert]');
+  }
+
   /** Photos that a running workflow would make for more than was agreed to wait for the user's word. */
   async function askForWaiting(paths: readonly string[]): Promise<void> {
-    await store.until(({ runConfirmation }) => !runConfirmation);
-    const [first, ...others] = paths
-      .flatMap(queue.findItems)
-      .filter(({ status, activeRunId, agreedPoints }) => status === 'canceled' && !activeRunId && !agreedPoints)
-      .map((item) => ({ ...item, status: 'pending' as const }));
-    if (!first || !isRunnerSwitchedOn(store.get())) return;
-    await retryRunnerQueueItem(first, ...others);
-    if (elements.stage) return;
-    // Whoever has left the canvas meanwhile doesn't see the question: what was agreed to is made.
-    for (const { id, projectId } of [first, ...others]) {
-      await bridge.enqueueCanvasImages({ projectId, returningItemId: id, isWanted: true });
+    const listUnasked = (): CanvasQueueItem[] =>
+      isRunnerSwitchedOn(store.get()) ? paths.flatMap(queue.findItems).filter(isUnasked) : [];
+    // Not at once: the question would swallow the click that has ended the typing.
+    let couldAsk = canAsk();
+    while (listUnasked().length > 0 && !(couldAsk && canAsk())) {
+      couldAsk = canAsk();
+      await new Promise((resolve) => setTimeout(resolve, pauseBeforeQuestion));
     }
+    const [first, ...others] = listUnasked().map((item) => ({ ...item, status: 'pending' as const }));
+    // Whoever has left the canvas finds them stopped.
+    if (first && elements.stage) await retryRunnerQueueItem(first, ...others);
   }
 
   let questions: Promise<void> = Promise.resolve();

@@ -1,5 +1,6 @@
 import { assetPathIdentity } from '../../../shared/assetPathIdentity.ts';
 import { listTickedImages } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
+import { isUnasked } from '../../../shared/infiniteCanvas/isUnasked.ts';
 import type { CanvasQueueItem } from '../../../shared/records/workflow.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { isTerminalRunStep } from './canvasRunSteps.ts';
@@ -77,7 +78,7 @@ export function createQueueWithdrawals(
 
   /** For photos that sit out, that went with their node, or whose import was undone: none of them is paid for either. */
   const withdrawPhotos: PhotoChange = async (paths) => {
-    const withdrawnItems = listUnticked(paths).filter(isUnfinished);
+    const withdrawnItems = listUnticked(paths).filter((item) => isUnfinished(item) || isUnasked(item));
     if (withdrawnItems.length === 0) return;
     await changeItems(withdrawnItems, withdrawItem);
     showCanvasMessage(`已停止生成移除的 ${withdrawnItems.length} 张图片。`);

@@ -22,7 +22,7 @@ export type RunnerQueue = ReturnType<typeof createRunnerQueue>;
 
 /** The product images that wait in the main process to be taken through the workflow, each once. */
 export function createRunnerQueue(core: CanvasCore) {
-  const { store, bridge, elements, runner, saving, editing, showCanvasMessage } = core;
+  const { store, bridge, runner, saving, editing, showCanvasMessage } = core;
   const saveForRun = createRunSaving(core);
 
   const arrivals = new Set<Promise<void>>();
@@ -59,11 +59,7 @@ export function createRunnerQueue(core: CanvasCore) {
     const project = await saveForRun();
     if (!project) return [];
     showCanvasMessage(`正在加入 ${filePaths.length} 张商品图…`);
-    // Whoever has left the canvas meanwhile can't be asked.
-    const mustAsk =
-      elements.stage !== null &&
-      isRunnerSwitchedOn(store.get()) &&
-      filePaths.some((path) => exceedsAgreement(store.get(), path));
+    const mustAsk = isRunnerSwitchedOn(store.get()) && filePaths.some((path) => exceedsAgreement(store.get(), path));
     const request = { projectId: project.id, filePaths, ...(mustAsk && { isWanted: false }) };
     const queueItems = await bridge.enqueueCanvasImages(request);
     if (store.get().project.id !== project.id) return [];

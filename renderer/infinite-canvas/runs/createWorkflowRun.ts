@@ -1,5 +1,6 @@
 import { assetPathIdentity } from '../../../shared/assetPathIdentity.ts';
 import { listTickedImages } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
+import { isUnasked } from '../../../shared/infiniteCanvas/isUnasked.ts';
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import type { AgreedPoints, CanvasQueueItem } from '../../../shared/records/workflow.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
@@ -64,8 +65,9 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, whenArrived, s
     const project = await saveForRun();
     if (!project) return;
     assertCanRun(project);
-    // What lacks credits has stopped together, and goes on together.
-    const isStopped = ({ id, status }: CanvasQueueItem): boolean => status === 'blocked' || id === item.id;
+    // What lacks credits has stopped together, and goes on together, without what nobody has agreed to yet.
+    const isStopped = (other: CanvasQueueItem): boolean =>
+      other.id === item.id || (other.status === 'blocked' && (isUnasked(item) || !isUnasked(other)));
     const items = item.status === 'blocked' ? store.get().queueItems.filter(isStopped) : [item, ...others];
     const allOpen = await listOpenNodes(bridge, project, items, store.get().props);
     const retried = allOpen.map((open) => ({ ...open, nodes: listRetriedNodes(open) }));

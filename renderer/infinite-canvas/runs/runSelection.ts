@@ -1,5 +1,6 @@
 import { findProductWorkflow, type ProductWorkflow } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
 import { isModelNodeKind } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
+import { isUnasked } from '../../../shared/infiniteCanvas/isUnasked.ts';
 import type { CanvasQueueItem, CanvasRunnerState } from '../../../shared/records/workflow.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
@@ -73,7 +74,7 @@ export const isRunnerSwitchedOn = (state: CanvasState): boolean =>
 
 /** Where something has stopped for want of credits, what is added only waits with it. */
 export const isStartSure = (state: CanvasState): boolean =>
-  isRunnerSwitchedOn(state) && !state.queueItems.some(({ status }) => status === 'blocked');
+  isRunnerSwitchedOn(state) && !state.queueItems.some((item) => item.status === 'blocked' && !isUnasked(item));
 
 /** Whether the next product is made as the workflow was last saved. */
 export const isWorkflowFollowed = (state: CanvasState): boolean =>

@@ -1,4 +1,5 @@
-import type { CanvasRunnerProgress, CanvasRunnerState } from '../../../shared/records/workflow.ts';
+import { isUnasked } from '../../../shared/infiniteCanvas/isUnasked.ts';
+import type { CanvasQueueItem, CanvasRunnerProgress, CanvasRunnerState } from '../../../shared/records/workflow.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
 
 const mostNames = 3;
@@ -23,9 +24,10 @@ export function tellRunnerNews({ store, showCanvasMessage }: CanvasContext): () 
     // The queue is only known later when a canvas is opened.
     const { status, blockedReason, pendingCount: left = 0 } = runnerState ?? {};
     const before = told;
-    const blocked = queueItems.filter((item) => item.status === 'blocked');
+    const stopped = queueItems.filter((item) => item.status === 'blocked');
+    const blocked = stopped.filter((item) => !isUnasked(item));
     // A retry that meets the same wall is a stop of its own.
-    const stops = blocked.map(({ id, attempt }) => `${id}:${attempt}`);
+    const stops = stopped.map(({ id, attempt }) => `${id}:${attempt}`);
     // Whoever stops a workflow, or opens one that rests, is told nothing of what has stopped before.
     const isAtRest = status === undefined || status === 'paused';
     const hasStopped = !isAtRest && stops.some((stop) => !before.stops.includes(stop));
@@ -33,11 +35,14 @@ export function tellRunnerNews({ store, showCanvasMessage }: CanvasContext): () 
     const stoppedIds = hasStopped ? blocked.map(({ id }) => id) : lastStoppedIds;
     // As soon as one of them got through, the reason is no longer true for the others.
     const isOvercome = queueItems.some((item) => item.status === 'completed' && stoppedIds.includes(item.id));
-    const reason = blocked[0]?.error ?? blockedReason ?? '请查看生产看板。';
+    const reason = blocked[0]?.error ?? blockedReason;
+    const waiting = queueItems.filter((item) => item.status === 'pending' || blocked.includes(item));
     const stopNews = isOvercome
-      ? `还有图片停着，可在“生产看板”中重试。${describeWaiting()}`
-      : `工作流已停下：${reason}${describeWaiting()}`;
-    const failures = queueItems.filter((item) => item.status === 'failed' || item.status === 'partial').length;
+      ? `还有图片停着，可在“生产看板”中重试。${describeWaiting(waiting)}`
+      : reason || status === 'blocked'
+        ? `工作流已停下：${reason ?? '请查看生产看板。'}${describeWaiting(waiting)}`
+        : `有图片停着：${stopped[0]?.error}${describeWaiting(stopped)}其他图片照常生成并扣除积分。`;
+    const failures = queueItems.filter((item) => ['failed', 'partial', 'blocked'].includes(item.status)).length;
     const leftNews = left > 0 ? `另有 ${left} 张图片尚未在本机启动；停止后再选择“全部运行”即可生成。` : '';
     const endNews =
       failures > 0
@@ -64,8 +69,7 @@ export function tellRunnerNews({ store, showCanvasMessage }: CanvasContext): () 
     }
   }
 
-  function describeWaiting(): string {
-    const waiting = store.get().queueItems.filter(({ status }) => status === 'blocked' || status === 'pending');
+  function describeWaiting(waiting: readonly CanvasQueueItem[]): string {
     const names = waiting.slice(0, mostNames).map(({ displayName }) => displayName);
     const rest = waiting.length > mostNames ? ` 等 ${waiting.length} 张` : '';
     return waiting.length > 0 ? `等待处理：${names.join('、')}${rest}。` : '';

@@ -1,5 +1,6 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import {
@@ -740,13 +741,17 @@ test.each<[change: string, edit: () => void, points: number]>([
   expect(await studio.readCharge()).toBe(price + 2 * points);
 });
 
+const isAsked = (): boolean => canvas.store.get().runConfirmation !== null;
+
 test.each(['before', 'after'])(
-  'whoever leaves %s photos are queued gets what was agreed to, unasked',
+  'photos wait for one retry, whether their question was declined or nobody saw it: left %s they are queued',
   async (moment) => {
     draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
     await addPhotos('teal');
     await leaveRunning();
     addCard();
+    await addPhotos('red');
+    canvas.runs.cancelWorkflowRun();
     const { enqueueCanvasImages } = canvas.bridge;
     vi.spyOn(canvas.bridge, 'enqueueCanvasImages').mockImplementationOnce(async (request) => {
       const queue = await enqueueCanvasImages(request);
@@ -754,11 +759,118 @@ test.each(['before', 'after'])(
       return queue;
     });
     if (moment === 'before') canvas.elements.stage = null;
-    await addPhotos('red');
-    await vi.waitUntil(() => listStatuses().join() === 'completed,completed');
-    expect(await studio.readCharge()).toBe(2 * price);
+    await addPhotos('gold');
+    expect(isAsked()).toBe(false);
+    await restart();
+    await vi.waitUntil(() => readMessage().startsWith('有图片停着：新图片的价格还没有确认'));
+    expect(listStatuses()).toEqual(['completed', 'blocked', 'blocked']);
+    await canvas.runs.retryRunnerQueueItem(findBlocked()!);
+    expect(canvas.store.get().runConfirmation).toMatchObject({ estimatedTotalPoints: 4 * price });
+    await canvas.runs.confirmWorkflowRun();
+    await vi.waitUntil(() => listStatuses().every((status) => status === 'completed'));
+    expect(await studio.readCharge()).toBe(5 * price);
   },
 );
+
+test('the question about added photos waits until nobody types, and for the end of other dialogs', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal');
+  await leaveRunning();
+  addCard();
+  canvas.saving.noteTyping('new', true);
+  const arrival = addPhotos('red');
+  await vi.waitUntil(findBlocked);
+  await delay(300);
+  expect(isAsked()).toBe(false);
+  const findDialog = vi.spyOn(canvas.elements.stage!, 'closest').mockReturnValue({} as Element);
+  canvas.saving.noteTyping('new', false);
+  await delay(2500);
+  expect(isAsked()).toBe(false);
+  findDialog.mockRestore();
+  await arrival;
+  expect(isAsked()).toBe(true);
+});
+
+test('a question that waits for the end of a text keeps no stopped workflow from its start', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal');
+  await leaveRunning();
+  addCard();
+  canvas.saving.noteTyping('new', true);
+  const arrival = addPhotos('red');
+  await vi.waitUntil(findBlocked);
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.runOrStopWorkflow();
+  expect(canvas.store.get()).toMatchObject({
+    typedNodeId: 'new',
+    runConfirmation: { estimatedTotalPoints: 3 * price },
+  });
+  await arrival;
+});
+
+test('a photo whose price nobody has agreed to holds up no other', async () => {
+  draw(
+    [makeNode('others', 'imageQueue'), makeNode('a', 'imageToImage', shot), makeNode('b', 'imageToImage', shot)],
+    [makeEdge('queue.image > a.sourceImage'), makeEdge('others.image > b.sourceImage')],
+  );
+  await addPhotos('teal');
+  await leaveRunning();
+  await canvas.runs.dropQueueNodeImages('others', [await drawPhoto('lime')]);
+  await canvas.runs.confirmWorkflowRun();
+  addCard();
+  await addPhotos('red');
+  canvas.runs.cancelWorkflowRun();
+  const messages: string[] = [];
+  const note = (): void => void messages.push(readMessage());
+  onTestFinished(canvas.store.watch(({ statusMessageSerial }) => [statusMessageSerial], note));
+  await canvas.runs.dropQueueNodeImages('others', [await drawPhoto('gold')]);
+  await vi.waitUntil(() => readMessage().startsWith('工作流正在等待新图片。有 1 张图片未全部完成'));
+  expect(messages.join()).toMatch('已开始生成其中 1 张');
+  expect(listStatuses()).toEqual(['completed', 'completed', 'blocked', 'completed']);
+
+  standIn.control.credits({ user: studio.userId, permanent: 0 });
+  await canvas.runs.dropQueueNodeImages('others', [await drawPhoto('navy')]);
+  await vi.waitUntil(() => listStatuses()[4] === 'blocked' && !studio.workflows.hasActiveWork());
+  expect(readMessage()).toMatch(/积分余额不足.*等待处理：navy.png。$/);
+  standIn.control.credits({ user: studio.userId, permanent: 10 * price });
+  await canvas.runs.retryRunnerQueueItem(canvas.store.get().queueItems[4]!);
+  expect(isAsked()).toBe(false);
+  await vi.waitUntil(() => listStatuses()[4] === 'completed');
+  expect(listStatuses()[2]).toBe('blocked');
+
+  const charge = await studio.readCharge();
+  canvas.saving.noteTyping('b', true);
+  await canvas.runs.dropQueueNodeImages('others', [await drawPhoto('pink')]);
+  await canvas.runs.runCanvasNode('b');
+  canvas.saving.noteTyping('b', false);
+  await vi.waitUntil(() => listStatuses()[5] === 'completed');
+  expect(await studio.readCharge()).toBe(charge + price);
+  expect(messages.join()).not.toMatch('工作流已停下：新图片');
+});
+
+test('a photo whose price nobody has agreed to stays as it is when it goes and comes back, and asks nothing by itself', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal');
+  await leaveRunning();
+  addCard();
+  await addPhotos('red');
+  canvas.runs.cancelWorkflowRun();
+  canvas.editing.undoCanvasChange();
+  await vi.waitUntil(() => listStatuses().join() === 'completed');
+  canvas.editing.redoCanvasChange();
+  await vi.waitUntil(() => listStatuses().join() === 'completed,blocked');
+  await canvas.runs.retryRunnerQueueItem(findBlocked()!);
+  expect(canvas.store.get().runConfirmation).toMatchObject({ estimatedTotalPoints: 2 * price });
+  canvas.runs.cancelWorkflowRun();
+  await canvas.runs.runOrStopWorkflow();
+  await addPhotos('gold');
+  expect(isAsked()).toBe(false);
+  await canvas.runs.retryRunnerQueueItem(findBlocked()!);
+  expect(canvas.store.get().runConfirmation).toMatchObject({ estimatedTotalPoints: 2 * price });
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => listStatuses().join() === 'completed,completed,pending');
+  expect(await studio.readCharge()).toBe(3 * price);
+});
 
 test.each([
   ['all', { scene: price, new: price }],
@@ -806,7 +918,6 @@ test('whoever confirms a higher price behind one queue has agreed to none behind
   await leaveRunning();
   standIn.control.switch({ prices: 1.5 });
   await canvas.store.get().props.onRefreshStatus();
-  const isAsked = (): boolean => canvas.store.get().runConfirmation !== null;
   await addPhotos('red');
   expect(isAsked()).toBe(true);
   await canvas.runs.confirmWorkflowRun();
