@@ -10,6 +10,7 @@ import type {
   CanvasQueueItem,
   CanvasRunStep,
   CanvasWorkflowRun,
+  WorkflowNode,
   WorkflowSnapshot,
 } from '../../shared/records/workflow.ts';
 import { createRunId } from './createRunId.ts';
@@ -32,6 +33,9 @@ export function createRun(
 ): CanvasWorkflowRun {
   const { id: queueItemId, projectId, userId } = item;
   const whole = freezeWorkflow(readWorkflow(project), item);
+  if (agreed && !item.activeRunId && isCutOff(whole)) {
+    throw new ObstacleError('price', '工作流中已没有要为它生成的节点，本项没有提交；请添加节点后重试。');
+  }
   const workflowSnapshot = agreed ? keepAgreed(whole, agreed, listBegun(steps)) : whole;
   const createdAt = new Date().toISOString();
   return {
@@ -53,6 +57,13 @@ export const freezeWorkflow = (workflow: WorkflowSnapshot, item: CanvasQueueItem
   ...workflow,
   ...findProductWorkflow(workflow, item),
 });
+
+/** Whether what stood behind a picture's queues has been deleted. Without any step it would count as finished. */
+function isCutOff({ nodes, edges }: WorkflowSnapshot): boolean {
+  const queues = nodes.filter(({ kind }) => kind === 'imageQueue');
+  const leadsOn = ({ id }: WorkflowNode): boolean => edges.some(({ fromNodeId }) => fromNodeId === id);
+  return queues.length > 0 && !queues.some(leadsOn) && !nodes.some(({ kind }) => isModelNodeKind(kind));
+}
 
 const listBegun = (steps: readonly CanvasRunStep[]): Set<string> =>
   new Set(steps.flatMap(({ nodeId, startedAt, status }) => (startedAt || status === 'completed' ? nodeId : [])));

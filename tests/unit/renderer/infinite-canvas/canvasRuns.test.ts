@@ -872,6 +872,28 @@ test('a photo whose price nobody has agreed to stays as it is when it goes and c
   expect(await studio.readCharge()).toBe(3 * price);
 });
 
+test('what is deleted elsewhere stops no photo that nothing is made from', async () => {
+  draw(
+    [
+      makeNode('others', 'imageQueue'),
+      makeNode('note', 'note'),
+      makeNode('all', 'collection'),
+      makeNode('a', 'imageToImage', shot),
+      makeNode('b', 'imageToImage', shot),
+    ],
+    [
+      makeEdge('queue.image > a.sourceImage'),
+      makeEdge('queue.image > b.sourceImage'),
+      makeEdge('others.image > all.items'),
+    ],
+  );
+  await addPhotos('teal');
+  await leaveRunning();
+  canvas.stage.deleteCanvasNodes(['note', 'b']);
+  await canvas.runs.dropQueueNodeImages('others', [await drawPhoto('gold')]);
+  await expect.poll(listStatuses).toEqual(['completed', 'completed']);
+});
+
 test.each([
   ['all', { scene: price, new: price }],
   ['a part', { scene: price }],
@@ -1396,6 +1418,26 @@ test('products whose card has got a text before it meanwhile wait until its pric
   await canvas.runs.confirmWorkflowRun();
   await vi.waitUntil(() => listStatuses().every((status) => status === 'completed'));
   expect(await studio.readCharge()).toBe(4 * price + estimatedTotalPoints);
+});
+
+test('products whose only card is deleted before they begin are not finished', async () => {
+  onTestFinished(canvas.saving.start());
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal', 'red', 'gold', 'navy', 'pink');
+  for (let count = 0; count < 4; count += 1) standIn.control.job({ next: { hold: true } });
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => studio.database.listJobs(studio.userId).filter((job) => job.remoteJobId).length === 4);
+  canvas.stage.deleteCanvasNodes(['scene']);
+  await vi.waitUntil(() => !canvas.store.get().dirty);
+  standIn.control.release();
+  await expect.poll(() => listStatuses().toSorted()).toEqual(['blocked', ...Array<string>(4).fill('completed')]);
+  expect(findBlocked()?.error).toMatch('已没有要为它生成的节点');
+  addCard();
+  await canvas.runs.retryRunnerQueueItem(findBlocked()!);
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => listStatuses().every((status) => status === 'completed'));
+  expect(await studio.readCharge()).toBe(5 * price);
 });
 
 test('what was ordered before a text came comes after the death of the app', async () => {
