@@ -10,6 +10,7 @@ import { createInfiniteNode } from '../nodes/createInfiniteNode.ts';
 import { getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
 import { findVacantPlace } from '../stage/findVacantPlace.ts';
 import type { RunnerQueue } from './createRunnerQueue.ts';
+import { listOpenNodes } from './listOpenNodes.ts';
 import { markStaleNodes } from './markStaleNodes.ts';
 import { isRunnerSwitchedOn } from './runSelection.ts';
 import type { WorkflowRun } from './createWorkflowRun.ts';
@@ -85,6 +86,15 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue, { retryRu
     return { announce, deliver };
   }
 
+  /** A running workflow leaves photos as they are that it has made before, whatever their nodes lead to by now. */
+  async function describeMissing(paths: readonly string[]): Promise<string> {
+    if (!isRunnerSwitchedOn(store.get())) return '';
+    const { project, props } = store.get();
+    const made = paths.flatMap(queue.findItems).filter(({ status }) => status === 'completed');
+    const isMissing = (await listOpenNodes(bridge, project, made, props)).some(({ isFinished }) => !isFinished);
+    return isMissing ? '其中有图片以前处理过；要补上缺少的内容，请先选择“停止全部运行”，再选择“全部运行”。' : '';
+  }
+
   /** The button of the node's panel. */
   async function importQueueNodeImages(nodeId: string): Promise<void> {
     try {
@@ -94,9 +104,10 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue, { retryRu
       const staged = await queue.queueImports(images, nodeId, announce);
       if (staged.length === 0) return showCanvasMessage('所选图片未能加入这个图片队列。');
       deliver(staged);
+      const advice = await describeMissing(staged);
       const title = findQueueNode(nodeId)?.title ?? '图片队列';
       void saving.saveInfiniteCanvas({
-        message: `已向“${title}”加入 ${staged.length} 张有效图片。${queue.describeStartOf(staged)}`,
+        message: `已向“${title}”加入 ${staged.length} 张有效图片。${queue.describeStartOf(staged)}${advice}`,
       });
       await askInTurn(staged);
     } catch (error) {
@@ -128,7 +139,7 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue, { retryRu
         queueImagePaths.length === imageCount
           ? `所选图片已在“${title}”中，已重新勾选。`
           : `已向“${title}”加入 ${staged.length} 张图片并默认勾选。`;
-      await saving.saveInfiniteCanvas({ message: message + news });
+      await saving.saveInfiniteCanvas({ message: message + news + (await describeMissing(staged)) });
       await askInTurn(staged);
     } catch (error) {
       showCanvasMessage(errorMessage(error, '拖入图片队列失败。'));

@@ -894,6 +894,27 @@ test('what is deleted elsewhere stops no photo that nothing is made from', async
   await expect.poll(listStatuses).toEqual(['completed', 'completed']);
 });
 
+test('whoever puts photos that were made before into another queue is told how they are made there', async () => {
+  draw(
+    [makeNode('others', 'imageQueue'), makeNode('a', 'imageToImage', shot), makeNode('b', 'imageToImage', shot)],
+    [makeEdge('queue.image > a.sourceImage'), makeEdge('others.image > b.sourceImage')],
+  );
+  await addPhotos('teal');
+  await leaveRunning();
+  const [{ sourcePath }] = canvas.store.get().queueItems as [CanvasQueueItem];
+  await canvas.runs.dropQueueNodeImages('others', [sourcePath]);
+  expect(readMessage()).toMatch('请先选择“停止全部运行”，再选择“全部运行”');
+  await canvas.runs.dropQueueNodeImages('others', [sourcePath]);
+  expect(readMessage()).toMatch(/^所选图片已在“others”中，已重新勾选。.*停止全部运行/);
+  await canvas.runs.runOrStopWorkflow();
+  await leaveRunning();
+  expect(await studio.readCharge()).toBe(2 * price);
+  // Whoever ran everything again would pay for the same picture once more.
+  addNode(makeNode('third', 'imageQueue'), makeEdge('third.image > b.sourceImage'));
+  await canvas.runs.dropQueueNodeImages('third', [sourcePath]);
+  expect(readMessage()).toBe('已向“third”加入 1 张图片并默认勾选。');
+});
+
 test.each([
   ['all', { scene: price, new: price }],
   ['a part', { scene: price }],
