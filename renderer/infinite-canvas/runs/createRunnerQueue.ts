@@ -100,6 +100,9 @@ export function createRunnerQueue(core: CanvasCore) {
     prepare?: (filePaths: string[]) => void,
   ): Promise<string[]> {
     const paths = images.map(({ sourceImagePath }) => sourceImagePath);
+    if (nodeId && !store.get().project.workflowNodes.some(({ id }) => id === nodeId)) {
+      throw new Error('目标图片队列已不存在，图片没有加入。'); // another canvas may have been opened
+    }
     if (mustWait(nodeId)) {
       const { queueItems } = store.get();
       return images.map((image, index) => resolveImportedQueueImagePaths([image], queueItems)[0] ?? paths[index]!);

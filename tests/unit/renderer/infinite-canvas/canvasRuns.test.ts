@@ -894,6 +894,20 @@ test('what is deleted elsewhere stops no photo that nothing is made from', async
   await expect.poll(listStatuses).toEqual(['completed', 'completed']);
 });
 
+test('photos whose canvas was closed while they were read come into no other one', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal');
+  const { id } = await canvas.bridge.duplicateCanvasProject(canvas.store.get().project.id);
+  const { importImage } = canvas.bridge;
+  vi.spyOn(canvas.bridge, 'importImage').mockImplementationOnce(async (path) => {
+    await canvas.projects.openInfiniteCanvasProject(id);
+    return importImage(path);
+  });
+  await canvas.runs.dropQueueNodeImages('queue', [await drawPhoto('red')]);
+  expect(readMessage()).toBe('目标图片队列已不存在，图片没有加入。');
+  expect(await canvas.bridge.listCanvasQueue(id)).toEqual([]);
+});
+
 test('whoever puts photos that were made before into another queue is told how they are made there', async () => {
   draw(
     [makeNode('others', 'imageQueue'), makeNode('a', 'imageToImage', shot), makeNode('b', 'imageToImage', shot)],
