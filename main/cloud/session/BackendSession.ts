@@ -285,7 +285,9 @@ export class BackendSession {
     }).catch(failRefresh);
     if (!response.ok) {
       const message = await describeErrorAnswer(response);
-      await this.#endRefusedSession(stored, epoch, findStatusObstacle(response.status) === 'cloud');
+      const obstacle = findStatusObstacle(response.status);
+      if (obstacle === 'line') failRefresh(response.status);
+      await this.#endRefusedSession(stored, epoch, obstacle === 'cloud');
       throw new ObstacleError('session', message);
     }
     // By a clock that is hours ahead each new token has expired: every request would take the others' token away.

@@ -173,6 +173,14 @@ test.each<Fault>([
     refreshes: 1,
   },
   {
+    fault: "a way to a hotel's sign-in page in place of a refresh",
+    ends: 'access',
+    path: refreshPath,
+    action: { status: 302, headers: { location: 'http://127.0.0.1:9/welcome' } },
+    message: '无法刷新登录会话，请检查网络连接后重试。',
+    refreshes: 1,
+  },
+  {
     fault: 'a sign-in that ended',
     ends: 'session',
     path: '',
