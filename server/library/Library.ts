@@ -215,7 +215,8 @@ export class Library {
     const row: ItemRow = {
       ...item,
       revision: item.revision + 1,
-      seq: this.#newestChange(item.user_id) + 1,
+      // After a backup was restored, apps have passed numbers that are free again.
+      seq: Math.max(this.#newestChange(item.user_id) + 1, this.#clock().getTime()),
       updated_at: this.#clock().toISOString(),
     };
     this.#database.insert('items', { ...row }, 'replace');
