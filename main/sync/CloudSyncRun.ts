@@ -4,7 +4,7 @@ import type { CloudSyncLink, CloudSyncState } from '../library/createCloudSyncRe
 import { CandidateUploads, type UploadedFiles } from './CandidateUploads.ts';
 import { CloudFeed } from './CloudFeed.ts';
 import type { CloudFileCache } from './CloudFileCache.ts';
-import { entityKey, localIdForCloudItem, readCanvasSnapshot } from './cloudPayloads.ts';
+import { entityKey, isNews, localIdForCloudItem, readCanvasSnapshot } from './cloudPayloads.ts';
 import type { KnownCandidate } from './CloudSyncCandidates.ts';
 import { FeedPosition } from './FeedPosition.ts';
 import { ReceivedItems } from './ReceivedItems.ts';
@@ -246,8 +246,7 @@ export class CloudSyncRun {
     const known = this.#local.get(key);
     // What this computer has sent comes back with the changes.
     const link = this.#library.findEntity(item.kind, localId);
-    const isNews = !link || item.revision > link.revision;
-    if (!isNews && !this.#incomplete.has(key) && !this.#lacking.has(key)) return;
+    if (!isNews(item, link) && !this.#incomplete.has(key) && !this.#lacking.has(key)) return;
     this.#putOff.add(key);
     const receive = async (): Promise<void> => {
       if (known?.isBusy) {

@@ -2,7 +2,7 @@ import type { CloudSyncEntity, CloudSyncKind } from '../../shared/records/librar
 import type { CloudLibraryItem } from '../cloud/cloudLibraryRecords.ts';
 import type { RecordState } from './recordParts.ts';
 import type { CandidateUploads } from './CandidateUploads.ts';
-import { entityFromItem, localIdForCloudItem, readHistoryJob } from './cloudPayloads.ts';
+import { entityFromItem, isNews, localIdForCloudItem, readHistoryJob } from './cloudPayloads.ts';
 import type { PreparedCandidate } from './CloudSyncCandidates.ts';
 import { type Agreement, decideExchange, type Exchange } from './decideExchange.ts';
 import { findAgreement } from './findAgreement.ts';
@@ -43,9 +43,7 @@ export class RecordExchange {
     if (own && exchange === 'merge') return this.#merge(item, own, agreed!);
     if (own && exchange === 'divide') {
       // What both last agreed on is no longer there: the backend makes the copy.
-      const link = library.findEntity(item.kind, localId);
-      const { assetRefs } = entityFromItem(library.userId, localId, item);
-      await this.#put(own, link && { ...link, assetRefs });
+      await this.#put(own, { ...entityFromItem(library.userId, localId, item), revision: 0 });
       return;
     }
     await library.agreeOn(item);
@@ -136,6 +134,11 @@ export class RecordExchange {
     current: CloudLibraryItem | undefined,
   ): Promise<void> {
     const library = this.#library;
+    if (current && !isNews(current, library.findEntity(kind, localId))) {
+      // The cloud has got its backup back. What it has was here before, and the next try goes over it.
+      await this.#trashItem(copy);
+      return library.agreeOn(current);
+    }
     const own = await library.readCandidate(kind, localId);
     const agreed = current && this.#findAgreement(current, own);
     if (own && agreed && decide(current, own, agreed) === 'divide') {
@@ -186,17 +189,21 @@ export class RecordExchange {
     const { kind, payload, revision } = item;
     const localId = localIdForCloudItem(item);
     const link = library.findEntity(kind, localId);
+    const parts = link ? library.findAgreedParts(link, own, payload) : undefined;
+    const isDeleted = link?.status === 'deleted';
+    const agreedRevision = link?.revision ?? 0;
+    const isAnew = revision <= agreedRevision && isNews(item, link);
     // A cloud that has got its backup back knows neither what the link says nor what was sent since.
-    const isKnown = link !== null && link.revision <= revision;
+    const isKnown = revision >= agreedRevision && !isAnew;
+    // Nor may those who went on with the backup: a canvas that is here stays beside theirs, all else goes together.
+    const forgotten = isAnew && parts && !(own && kind === 'canvas_project') ? [{ parts, isDeleted }] : [];
     return findAgreement({
       kind,
       here: own && stateOf(own),
       isDeletedHere: library.isDeleted(kind, localId),
       there: stateOfItem(item),
-      linked: isKnown
-        ? { parts: library.findAgreedParts(link, own, payload), isDeleted: link.status === 'deleted' }
-        : undefined,
-      sent: isKnown || !link ? library.findSentStates(kind, localId) : [],
+      linked: link && isKnown ? { parts, isDeleted } : undefined,
+      sent: isKnown ? library.findSentStates(kind, localId) : forgotten,
     });
   }
 

@@ -43,6 +43,17 @@ export function entityFromItem(
   };
 }
 
+/**
+ * Whether the item has changed since the link. A version is known by its revision and its date together: a cloud that has
+ * got its backup back counts up to the same revisions once more. Where nothing but the date differs, nothing has changed.
+ */
+export function isNews(item: CloudLibraryItem, link: CloudSyncEntity | null): boolean {
+  if (!link || item.revision > link.revision) return true;
+  const { lastCloudUpdatedAt = item.updatedAt, status, contentHash } = link;
+  if (item.updatedAt <= lastCloudUpdatedAt) return false;
+  return Boolean(item.deletedAt) !== (status === 'deleted') || hashJson(item.payload) !== contentHash;
+}
+
 export function readHistoryJob(payload: unknown): GenerationJob | undefined {
   const job = readMember(payload, 'job');
   return typeof job?.id === 'string' && job.request && Array.isArray(job.results)

@@ -61,6 +61,7 @@ async function openComputer() {
       await database.saveCanvasProject(userId, { ...database.getCanvasProject(userId, id)!, viewport: { panX: 9 } });
       await service.syncNow();
     },
+    getTitle: (id: string) => database.getCanvasProject(userId, id)?.title,
     listTitles: () => database.listCanvasProjects(userId).map(({ title }) => title),
   };
 }
@@ -93,4 +94,43 @@ test.each([
     expect(computer.listWorks().toSorted()).toEqual(['cup', 'lamp']);
     expect(computer.listTitles().join()).toContain('秋'); // as a copy, where the cloud still has the older one
   }
+});
+
+/** Two computers on which everything of this day has arrived that the cloud then forgets. */
+async function forgetToday(work: (studio: Computer) => Promise<void>, { isLaptopOff = false } = {}) {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const canvas = await studio.makeCanvas();
+  for (const computer of [studio, laptop]) await computer.sync();
+  await backend.backUp(true);
+  for (const title of ['春', '夏']) await studio.rename(canvas, title);
+  await work(studio);
+  await studio.sync();
+  if (!isLaptopOff) await laptop.sync();
+  await backend.restore();
+  return { studio, laptop, canvas };
+}
+type Computer = Awaited<ReturnType<typeof openComputer>>;
+
+test('what is made and changed after the restore reaches a computer that had seen more than the cloud now counts', async () => {
+  const { studio, laptop, canvas } = await forgetToday(async (computer) => {
+    for (const id of ['cup', 'hat']) await computer.makeWork(id);
+  });
+  await studio.rename(canvas, '秋');
+  await studio.makeWork('lamp');
+  await studio.trashWork('hat');
+  await expect(studio.sync()).rejects.toThrow('不存在');
+  for (const computer of [studio, laptop, studio]) await computer.sync();
+  for (const { listWorks, getTitle } of [studio, laptop]) {
+    expect([listWorks().toSorted(), getTitle(canvas)]).toEqual([['cup', 'lamp'], '秋']);
+  }
+  await laptop.rename(canvas, '冬');
+  await studio.sync();
+  expect(studio.getTitle(canvas)).toBe('冬');
+});
+
+test('a canvas that a computer changes without having seen what the cloud forgot stays beside it', async () => {
+  const { studio, laptop, canvas } = await forgetToday(() => Promise.resolve(), { isLaptopOff: true });
+  await laptop.rename(canvas, '秋');
+  for (const computer of [studio, laptop]) await computer.sync();
+  for (const { listTitles } of [studio, laptop]) expect(listTitles().toSorted()).toEqual(['夏（冲突副本）', '秋']);
 });
