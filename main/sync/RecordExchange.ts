@@ -102,8 +102,11 @@ export class RecordExchange {
         ? cloud.trashCloudLibraryItem(cloudItemId, kind)
         : cloud.restoreCloudLibraryItem(cloudItemId, kind));
     } catch (error) {
-      // A cloud that has got its backup back may not know the item. The next run begins anew with the record.
-      if ((error as Error).cause === 404) await records.deleteCloudSyncEntity(userId, kind, localId);
+      // A cloud that has got its backup back may not know the item. The next run begins anew with a record that is here.
+      if ((error as Error).cause === 404) {
+        if (this.#library.isDeleted(kind, localId)) await records.upsertCloudSyncEntity({ ...link, status: 'deleted' });
+        else await records.deleteCloudSyncEntity(userId, kind, localId);
+      }
       throw error;
     }
   }

@@ -48,6 +48,7 @@ async function openComputer() {
       await service.syncNow();
     },
     trashWork: (id: string) => database.trashJob(id, userId),
+    restoreWork: (id: string) => database.restoreJob(id, userId),
     deleteCanvas: (id: string) => database.deleteCanvasProject(userId, id),
     listWorks: () => database.listJobs(userId).map(({ id }) => id),
     async makeCanvas() {
@@ -133,4 +134,28 @@ test('a canvas that a computer changes without having seen what the cloud forgot
   await laptop.rename(canvas, '秋');
   for (const computer of [studio, laptop]) await computer.sync();
   for (const { listTitles } of [studio, laptop]) expect(listTitles().toSorted()).toEqual(['夏（冲突副本）', '秋']);
+});
+
+test('who changes a canvas that the cloud forgot brings it back to where it was deleted', async () => {
+  let hats = '';
+  const { studio, laptop } = await forgetToday(async (computer) => void (hats = await computer.makeCanvas()));
+  await laptop.deleteCanvas(hats);
+  await expect(laptop.sync()).rejects.toThrow('不存在');
+  await studio.rename(hats, '帽子');
+  await laptop.sync();
+  expect(laptop.getTitle(hats)).toBe('帽子');
+});
+
+test('a work that went into the bin after the backup comes out of it everywhere', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  await studio.makeWork('cup');
+  for (const computer of [studio, laptop]) await computer.sync();
+  await backend.backUp(true);
+  await studio.describeWork('cup', '夏');
+  await studio.trashWork('cup');
+  for (const computer of [studio, laptop]) await computer.sync();
+  await backend.restore();
+  await studio.restoreWork('cup');
+  for (const computer of [studio, laptop, studio]) await computer.sync();
+  for (const { listWorks } of [studio, laptop]) expect(listWorks()).toEqual(['cup']);
 });
