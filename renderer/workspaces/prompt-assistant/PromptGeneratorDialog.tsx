@@ -218,7 +218,14 @@ export function PromptGeneratorDialog({
           <>
             <span className={styles.modelName}>{selectedModel?.displayName ?? '提示词模型暂不可用'}</span>
             <span>当前可用：{formatPromptPoints(availablePoints)} · 成功后按实际账单扣费</span>
-            {obstacle && <span className={styles.obstacle}>{obstacle}</span>}
+            {obstacle && obstacle !== shownMessage && <span className={styles.obstacle}>{obstacle}</span>}
+            <p
+              role="status"
+              className={styles.message}
+              data-failed={/失败|不足|待确认/.test(shownMessage) || undefined}
+            >
+              {shownMessage}
+            </p>
           </>
         }
         buttons={
@@ -297,9 +304,6 @@ export function PromptGeneratorDialog({
             </aside>
           </div>
         )}
-        <p role="status" className={styles.message} data-failed={/失败|不足|待确认/.test(shownMessage) || undefined}>
-          {shownMessage}
-        </p>
       </Dialog>
       {isConfirming && (
         <PromptConfirmation

@@ -117,6 +117,7 @@ test.for([
   await press(/^确认生成/);
   answers[0]!.reject(new Error(failure));
   await expect.element(screen.getByRole('status')).toHaveTextContent(shown!);
+  await expect.element(screen.getByRole('status')).toBeInViewport();
 });
 
 test('a double press pays for one request, and an open outcome is told beside the former answer', async () => {
