@@ -10,6 +10,7 @@ import { uiTexts } from '../ui/uiTexts.ts';
 import { deriveImageWorkspace, findActiveImage, findImageResultJob } from './deriveImageWorkspace.ts';
 import { capabilityAfterProductImageAdded, generationCapabilityOrder } from '../works/generationModes.ts';
 import { isEdited } from '../works/generationQueue.ts';
+import type { AnyQueueItem } from '../works/queueRecords.ts';
 
 /** Under it a result tile carries its path while it is dragged. */
 export const generatedImageDragType = 'application/x-tovira-generated-image';
@@ -51,20 +52,29 @@ export function createPictureImports(core: PageCore) {
     return capability !== null;
   }
 
+  /** The order that is open to be changed, while no photo is chosen for it, or only the one that was refused. */
+  function findOrderWithoutPhoto(mediaType: WorkspaceMedia): string | undefined {
+    const { activeImagePath, activeFirstFramePath, ...state } = store.get();
+    const chosen = mediaType === 'video' ? activeFirstFramePath : activeImagePath;
+    const lacksPhoto = ({ snapshot, editedFrom, order }: AnyQueueItem): boolean =>
+      chosen === null ||
+      (editedFrom === 'failed' && !order?.isUnpaid && chosen === snapshot.sourceImage?.sourceImagePath);
+    return state[`${mediaType}Queue`].find((item) => isEdited(item) && lacksPhoto(item))?.id;
+  }
+
   async function importImages(
     load: () => Promise<{ images: ImportedImage[]; partialImport?: PartialImport }>,
     mediaType: WorkspaceMedia,
   ): Promise<void> {
-    const findOpenOrder = (): string | undefined => store.get()[`${mediaType}Queue`].find(isEdited)?.id;
-    const order = findOpenOrder();
+    const order = findOrderWithoutPhoto(mediaType);
     showToast(uiTexts.importing);
     try {
       const { images, partialImport } = await forSameUser(core, load());
+      const isForOrder = order !== undefined && order === findOrderWithoutPhoto(mediaType);
       if (images.length === 0) showToast(uiTexts.imageCanceled);
       else if (addImportedImages(images, mediaType)) showToast('商品主图已添加，并已切换到商品图生图。', 'success');
       else showToast(uiTexts.imageReady);
-      if (images.length === 1 && !partialImport && order && order === findOpenOrder()) {
-        // The one photo that is chosen while an order is open to be changed is meant for that order.
+      if (images.length === 1 && !partialImport && isForOrder) {
         store.set({ [mediaType === 'video' ? 'activeFirstFramePath' : 'activeImagePath']: images[0]!.sourceImagePath });
       }
       if (partialImport) tellPartialImport(partialImport);
@@ -86,8 +96,10 @@ export function createPictureImports(core: PageCore) {
   function removeImportedImage(path: string, mediaType: WorkspaceMedia = 'image'): void {
     const without = (images: ImportedImage[]): ImportedImage[] =>
       images.filter(({ sourceImagePath }) => sourceImagePath !== path);
-    const nextActive = (active: string | null, rest: ImportedImage[]): string | null =>
-      active === path ? (rest[0]?.sourceImagePath ?? null) : active;
+    // An open order lacks a photo then, although the first one is shown in its place.
+    const isOrderOpen = store.get()[`${mediaType}Queue`].some(isEdited);
+    const nextActive = (active: string | null, [next]: ImportedImage[]): string | null =>
+      active === path ? (!isOrderOpen && next?.sourceImagePath) || null : active;
     store.set((state) => {
       if (mediaType === 'video') {
         const firstFrames = without(state.firstFrames);

@@ -8,6 +8,7 @@ import {
   deriveImageWorkspace,
 } from '../../../renderer/workspaces/deriveImageWorkspace.ts';
 import { ImageConfigPane } from '../../../renderer/workspaces/image-page/ImageConfigPane.tsx';
+import type { ImageQueueItem } from '../../../renderer/works/queueRecords.ts';
 import { createGate } from '../../doubles/createGate.ts';
 import { ben, createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
 
@@ -216,6 +217,32 @@ test.each(['image', 'video'] as const)(
     await imageInputs.selectAndImportImages(media);
     save();
     expect(readOrdered()).toEqual([better!.sourceImagePath]);
+  },
+);
+
+test.each<[order: string, entry: Partial<ImageQueueItem>, isTakenOff: boolean, chosen: string]>([
+  ['a draft', { status: 'draft' }, false, 'own'],
+  ['an order that lacked credits', { status: 'failed', order: { key: '1', price: 6, isUnpaid: true } }, false, 'own'],
+  ['an order that was refused', { status: 'failed', order: { key: '1', price: 6 } }, false, 'next'],
+  ['a draft without its photo', { status: 'draft' }, true, 'next'],
+])(
+  'while %s is open, other photos are added for later, but for one that it needs',
+  async (_, entry, isTakenOff, chosen) => {
+    const [other, own, next, third] = ['other', 'own', 'next', 'third'].map((name) => createImage(name));
+    const { store, imageInputs, imageGeneration, picked } = await openInputs({
+      importedImages: [other!, own!],
+      activeImagePath: own!.sourceImagePath,
+    });
+    imageGeneration.enqueueImageConfiguration('draft');
+    const [item] = store.get().imageQueue;
+    store.set({ imageQueue: [{ ...item!, ...entry }] });
+    imageGeneration.editImageQueueItem(item!.id);
+    if (isTakenOff) imageInputs.removeImportedImage(own!.sourceImagePath);
+    for (const photo of [next!, third!]) {
+      picked.splice(0, 1, photo);
+      await imageInputs.selectAndImportImages();
+    }
+    expect(store.get().activeImagePath).toBe(createImage(chosen).sourceImagePath);
   },
 );
 
