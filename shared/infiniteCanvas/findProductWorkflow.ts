@@ -7,6 +7,7 @@ import type {
   WorkflowNode,
   WorkflowSnapshot,
 } from '../records/workflow.ts';
+import { isModelNodeKind } from './infiniteCanvasPorts.ts';
 import { reachNodes } from './reachNodes.ts';
 
 export type QueuedProduct = Pick<CanvasQueueItem, 'sourcePath' | 'originalPath'>;
@@ -18,6 +19,16 @@ export type ProductWorkflow = Omit<WorkflowSnapshot, 'settings'>;
  */
 export const findProductWorkflow = (graph: WorkflowGraph, product: QueuedProduct): ProductWorkflow =>
   divideWorkflow(graph)(product);
+
+/** Whether nothing is to be made for a product: no queue has its photo ticked, or no card is left behind it. */
+export function isLeftOut(graph: WorkflowGraph, product: QueuedProduct): boolean {
+  const queues = graph.nodes.filter(({ kind }) => kind === 'imageQueue').map(readQueue);
+  const isIn = (list: 'ticked' | 'held'): boolean =>
+    queues.some((queue) => listFiles(product).some((file) => queue[list].has(file)));
+  const isTaken =
+    isIn('ticked') || (!isIn('held') && (queues.length === 0 || queues.some(({ held }) => held.size === 0)));
+  return !isTaken || !findProductWorkflow(graph, product).nodes.some(({ kind }) => isModelNodeKind(kind));
+}
 
 /** The images of a queue that take part in the next run. */
 export const listTickedImages = ({ selectedQueueImagePaths, queueImagePaths }: WorkflowNode): string[] =>

@@ -9,6 +9,7 @@ import type { NodeRuns } from './createNodeRuns.ts';
 import { deriveDisplayedNodes, findDisplayedNode } from './displayedNodes.ts';
 import { deriveNodeOrders } from './nodeCosts.ts';
 import { isWorkflowRunning } from './runSelection.ts';
+import { describeStop } from './tellRunnerNews.ts';
 
 /** The parts of a workflow that the page runs: behind the selected node, up to it, or whatever has no current result. */
 export type RunRange = 'from' | 'to' | 'changed';
@@ -30,6 +31,8 @@ export function createRangeRuns({ store, showCanvasMessage }: CanvasCore, { runO
     if (state.rangeRunActive || state.runTransitionActive || isWorkflowRunning(state)) {
       return showCanvasMessage('当前已有工作流或范围任务在运行，请先完成或取消。');
     }
+    const stop = describeStop(state);
+    if (stop) return showCanvasMessage(stop);
     if (nodeIds.length === 0) return showCanvasMessage('当前范围没有需要运行的节点。');
     store.set({ rangeRunActive: true });
     try {

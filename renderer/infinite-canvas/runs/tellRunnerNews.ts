@@ -1,9 +1,14 @@
+import { isLeftOut } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
 import { isUnasked } from '../../../shared/infiniteCanvas/isUnasked.ts';
 import type { CanvasQueueItem, CanvasRunnerProgress, CanvasRunnerState } from '../../../shared/records/workflow.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
+import type { CanvasState } from '../CanvasState.ts';
+import { deriveWorkflow } from '../unplacedNodes.ts';
+import { isRunnerSwitchedOn, isStartSure } from './runSelection.ts';
 
 const mostNames = 3;
 const howToStop = '要停止，请在“运行范围”中选择“停止全部运行”。';
+const howToGoOn = '可在“生产看板”中重试，或在“运行范围”中选择“停止全部运行”。';
 
 interface Told {
   status?: CanvasRunnerState['status'];
@@ -22,7 +27,7 @@ export function tellRunnerNews({ store, showCanvasMessage }: CanvasContext): () 
   function tellHowItGoesOn(): void {
     const { runnerState, queueItems, statusMessage } = store.get();
     // The queue is only known later when a canvas is opened.
-    const { status, blockedReason, pendingCount: left = 0 } = runnerState ?? {};
+    const { status, intent, blockedReason, pendingCount: left = 0 } = runnerState ?? {};
     const before = told;
     const stopped = queueItems.filter((item) => item.status === 'blocked');
     const blocked = stopped.filter((item) => !isUnasked(item));
@@ -36,11 +41,12 @@ export function tellRunnerNews({ store, showCanvasMessage }: CanvasContext): () 
     // As soon as one of them got through, the reason is no longer true for the others.
     const isOvercome = queueItems.some((item) => item.status === 'completed' && stoppedIds.includes(item.id));
     const reason = blocked[0]?.error ?? blockedReason;
+    const advice = blocked.length > 0 && intent === 'running' ? howToGoOn : '';
     const waiting = queueItems.filter((item) => item.status === 'pending' || blocked.includes(item));
     const stopNews = isOvercome
       ? `还有图片停着，可在“生产看板”中重试。${describeWaiting(waiting)}`
       : reason || status === 'blocked'
-        ? `工作流已停下：${reason ?? '请查看生产看板。'}${describeWaiting(waiting)}`
+        ? `工作流已停下：${reason ?? '请查看生产看板。'}${advice}${describeWaiting(waiting)}`
         : `有图片停着：${stopped[0]?.error}${describeWaiting(stopped)}其他图片照常生成并扣除积分。`;
     const failures = queueItems.filter((item) => ['failed', 'partial', 'blocked'].includes(item.status)).length;
     const leftNews = left > 0 ? `另有 ${left} 张图片尚未在本机启动；停止后再选择“全部运行”即可生成。` : '';
@@ -84,6 +90,18 @@ export function tellDiscovery(
 ): void {
   if (state.intent === 'paused' || discoveredCount === 0) return;
   showCanvasMessage(`监听文件夹中有 ${discoveredCount} 张新图片。${describeStart(discoveredCount)}`);
+}
+
+/** Why no node is run by itself now: what the workflow makes as soon as it goes on would be paid twice. */
+export function describeStop(state: CanvasState): string | undefined {
+  const { runnerState, queueItems } = state;
+  const isOwed = (item: CanvasQueueItem): boolean =>
+    (item.status === 'pending' || (item.status === 'blocked' && !isUnasked(item))) &&
+    !isLeftOut(deriveWorkflow(state), item);
+  if (!isRunnerSwitchedOn(state) || runnerState?.status !== 'blocked' || !queueItems.some(isOwed)) return undefined;
+  return isStartSure(state)
+    ? runnerState.blockedReason
+    : `工作流已停下，还有图片等待生成；单独运行可能会重复扣费。${howToGoOn}`;
 }
 
 /** For whatever adds pictures to a workflow that is switched on: they are paid without a further question. */

@@ -1299,6 +1299,47 @@ test('a workflow that has run out of credits names what waits, and says nothing 
   expect(messages.join()).not.toMatch('停下');
 });
 
+/** Credits run out after the first of the products; then there are plenty. */
+async function runOutAndRecharge(...colors: string[]): Promise<void> {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos(...colors);
+  standIn.control.credits({ user: studio.userId, permanent: price });
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => findBlocked() && !studio.workflows.hasActiveWork());
+  standIn.control.credits({ user: studio.userId, permanent: 99 * price });
+  canvas.store.set(showProduct(canvas.store.get().queueItems.find(({ status }) => status === 'completed')!.id));
+  await vi.waitUntil(() => findNode('scene').status === 'done');
+}
+
+test('what a workflow still owes after it has stopped is made by no card as well, and says how it goes on', async () => {
+  await runOutAndRecharge('teal', 'red', 'gold');
+  const ways = /“生产看板”中重试.*“停止全部运行”/;
+  expect(readMessage()).toMatch(ways);
+  canvas.store.set({ selectedNodeId: 'scene' });
+  const { runCanvasNode, runReachableNodes, runChangedNodes } = canvas.runs;
+  for (const run of [() => runCanvasNode('scene'), () => runReachableNodes('from'), runChangedNodes]) {
+    canvas.showCanvasMessage('');
+    await run();
+    expect(readMessage()).toMatch(ways);
+  }
+  await addPhotos('navy');
+  await canvas.runs.retryRunnerQueueItem(findBlocked()!);
+  await vi.waitUntil(() => listStatuses().every((status) => status === 'completed'));
+  expect(await studio.readCharge()).toBe(4 * price);
+});
+
+test.each(['completed', 'blocked'])(
+  'a card is free again once all that has stopped is unticked, while the %s product is shown',
+  async (shown) => {
+    await runOutAndRecharge('teal', 'red');
+    canvas.store.set(showProduct(canvas.store.get().queueItems.find(({ status }) => status === shown)!.id));
+    await canvas.runs.toggleQueueNodeImage('queue', findBlocked()!.sourcePath);
+    await canvas.runs.runCanvasNode('scene');
+    expect(await studio.readCharge()).toBe(2 * price);
+  },
+);
+
 test('products that lacked credits or a line are made as the workflow says when they are ordered', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
   await addPhotos('teal', 'red', 'gold', 'navy');
