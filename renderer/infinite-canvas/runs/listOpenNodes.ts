@@ -27,7 +27,7 @@ export interface OpenNodes {
   isRemade: boolean;
   /** How many nodes keep their results. */
   keptCount: number;
-  /** What the last run was to make for it, and has not made. */
+  /** What the last run was to make for it, and has not made. `listOpenNodes` leaves out what a card has made by itself. */
   owedIds: ReadonlySet<string>;
 }
 
@@ -77,12 +77,14 @@ export async function listOpenNodes(
       const run = runs.find(({ id }) => id === item.activeRunId);
       const steps = run ? await bridge.listCanvasRunSteps(run.id) : [];
       const shown = { item, run, steps, product: nameFile(item.sourcePath), isPinned: false };
-      const isCurrent = ({ status, stale }: CanvasRunStep): boolean => status === 'completed' && !stale;
-      const current = listProductSteps(shown, workflow, catalogues).filter(isCurrent);
+      const made = listProductSteps(shown, workflow, catalogues).filter(({ status }) => status === 'completed');
+      const current = made.filter(({ stale }) => !stale);
       const isDone = ({ id, kind }: WorkflowNode): boolean =>
         !isModelNodeKind(kind) || current.some(({ nodeId }) => nodeId === id);
       const isFinished = item.status === 'completed' && findProductWorkflow(workflow, item).nodes.every(isDone);
-      return { ...findOpenNodes(workflow, item, run, steps), isFinished };
+      const open = findOpenNodes(workflow, item, run, steps);
+      const owedIds = new Set([...open.owedIds].filter((id) => !made.some(({ nodeId }) => nodeId === id)));
+      return { ...open, owedIds, isFinished };
     }),
   );
 }

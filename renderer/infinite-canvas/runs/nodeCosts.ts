@@ -17,7 +17,7 @@ import { deriveDisplayedNodes, type DisplayedCanvasNode } from './displayedNodes
 import { findOpenNodes, listRetriedNodes, type OpenNodes } from './listOpenNodes.ts';
 import { isFilled, listNodeOrders } from './listNodeOrders.ts';
 import { groupEdgesByTarget, listProductPhotos } from './nodeInputs.ts';
-import { findOrderedProduct } from './productResults.ts';
+import { findOrderedProduct, nameFile } from './productResults.ts';
 import { deriveShownProducts } from './runSelection.ts';
 import { listTextNodeModels } from './textNodeModels.ts';
 
@@ -60,8 +60,12 @@ function exceeds(state: CanvasState, { id }: WorkflowNode, agreedPoints: AgreedP
 }
 
 /** Whether going on with a product takes more than the user has confirmed for it before, and not received. */
-export const exceedsConfirmation = (state: CanvasState, { item, nodes, owedIds }: OpenNodes): boolean =>
-  nodes.some((node) => !owedIds.has(node.id) || exceeds(state, node, item.agreedPoints));
+export function exceedsConfirmation(state: CanvasState, { item, nodes, owedIds }: OpenNodes): boolean {
+  const product = nameFile(item.sourcePath);
+  const isOnItsWay = ({ id, runProduct = product }: WorkflowNode): boolean =>
+    state.localRunningNodeIds.includes(id) && runProduct === product;
+  return nodes.some((node) => !owedIds.has(node.id) || isOnItsWay(node) || exceeds(state, node, item.agreedPoints));
+}
 
 /** Whether a photo that is added now takes more than the user has agreed to last. Nodes that no queue feeds don't count. */
 export function exceedsAgreement(state: CanvasState, path: string): boolean {

@@ -1329,6 +1329,19 @@ test('what a workflow still owes after it has stopped is made by no card as well
   expect(await studio.readCharge()).toBe(4 * price);
 });
 
+test.each(['has made', 'is making'])('a retry asks before it makes what a card %s by itself', async (moment) => {
+  await runOutAndRecharge('teal', 'red');
+  await canvas.runs.runOrStopWorkflow();
+  if (moment === 'is making') standIn.control.job({ next: { hold: true } });
+  const run = canvas.runs.runCanvasNode('scene');
+  if (moment === 'has made') await run;
+  await canvas.runs.retryRunnerQueueItem(findBlocked()!);
+  expect(canvas.store.get().runConfirmation).toMatchObject({ estimatedTotalPoints: price, isRetry: true });
+  standIn.control.release();
+  await run;
+  expect(await studio.readCharge()).toBe(3 * price);
+});
+
 test.each(['completed', 'blocked'])(
   'a card is free again once all that has stopped is unticked, while the %s product is shown',
   async (shown) => {
