@@ -212,8 +212,8 @@ export class CanvasWorkflowRunner {
       await this.#database.updateCanvasWorkflowSettings(userId, projectId, settings);
     }
     const [queueItem, ...others] = await reopenQueueItems(userId, projectId, [items].flat(), agreedPoints, this.#parts);
-    if (!queueItem) return; // They are at work already.
-    this.#takeUp(userId, projectId, others.length > 0 ? {} : { queueItem });
+    // Where none was left to reopen, those go on that have waited for it.
+    this.#takeUp(userId, projectId, queueItem && others.length === 0 ? { queueItem } : {});
   }
 
   /** The newest of the project or, when items are named, those that they would go on with. */

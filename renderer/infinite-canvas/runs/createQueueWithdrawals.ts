@@ -76,13 +76,15 @@ export function createQueueWithdrawals(
   /** For photos that were taken out of their node. */
   const dropPhotos: PhotoChange = (paths) => changeItems(listUnticked(paths), removeItem);
 
+  async function withdrawItems(items: readonly CanvasQueueItem[]): Promise<void> {
+    if (items.length === 0) return;
+    await changeItems(items, withdrawItem);
+    showCanvasMessage(`已停止生成移除的 ${items.length} 张图片。`);
+  }
+
   /** For photos that sit out, that went with their node, or whose import was undone: none of them is paid for either. */
-  const withdrawPhotos: PhotoChange = async (paths) => {
-    const withdrawnItems = listUnticked(paths).filter((item) => isUnfinished(item) || isUnasked(item));
-    if (withdrawnItems.length === 0) return;
-    await changeItems(withdrawnItems, withdrawItem);
-    showCanvasMessage(`已停止生成移除的 ${withdrawnItems.length} 张图片。`);
-  };
+  const withdrawPhotos: PhotoChange = (paths) =>
+    withdrawItems(listUnticked(paths).filter((item) => isUnfinished(item) || isUnasked(item)));
 
   /** They have their places and their results again, and are made if they were to be. */
   const returnPhotos: PhotoChange = async (paths) => {
@@ -115,5 +117,5 @@ export function createQueueWithdrawals(
     editing.pushUndoSnapshot({ ...editing.captureUndoSnapshot(), elsewhere });
   }
 
-  return { dropPhotos, withdrawItem, withdrawPhotos, returnPhotos, pushPhotoStep };
+  return { dropPhotos, withdrawItem, withdrawItems, withdrawPhotos, returnPhotos, pushPhotoStep };
 }

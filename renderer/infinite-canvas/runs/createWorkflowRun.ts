@@ -1,5 +1,5 @@
 import { assetPathIdentity } from '../../../shared/assetPathIdentity.ts';
-import { listTickedImages } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
+import { isLeftOut, listTickedImages } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
 import { isUnasked } from '../../../shared/infiniteCanvas/isUnasked.ts';
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import type { AgreedPoints, CanvasQueueItem } from '../../../shared/records/workflow.ts';
@@ -17,7 +17,10 @@ import { isRunnerSwitchedOn } from './runSelection.ts';
 export type WorkflowRun = ReturnType<typeof createWorkflowRun>;
 
 /** Starts and stops the run of the whole workflow. Nothing starts before the user has seen what it will cost. */
-export function createWorkflowRun(core: CanvasCore, { saveForRun, whenArrived, showQueue, withdrawItem }: RunnerQueue) {
+export function createWorkflowRun(
+  core: CanvasCore,
+  { saveForRun, whenArrived, showQueue, withdrawItem, withdrawItems }: RunnerQueue,
+) {
   const { store, bridge, runner, guards, showCanvasMessage } = core;
 
   /** Keeps edits out until the step is through. */
@@ -65,14 +68,27 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, whenArrived, s
     const project = await saveForRun();
     if (!project) return;
     assertCanRun(project);
+    const { queueItems } = store.get();
+    const workflow = { nodes: project.workflowNodes, edges: project.workflowEdges };
+    const isBlocked = item.status === 'blocked';
     // What lacks credits has stopped together, and goes on together, without what nobody has agreed to yet.
     const isStopped = (other: CanvasQueueItem): boolean =>
-      other.id === item.id || (other.status === 'blocked' && (isUnasked(item) || !isUnasked(other)));
-    const items = item.status === 'blocked' ? store.get().queueItems.filter(isStopped) : [item, ...others];
-    const allOpen = await listOpenNodes(bridge, project, items, store.get().props);
+      other.status === 'blocked' && (isUnasked(item) || !isUnasked(other));
+    const stopped = isBlocked ? queueItems.filter(isStopped) : [item, ...others];
+    /** Others wait for it, and go on with it. */
+    const isAwaited = isBlocked && !isUnasked(item) && isRunnerSwitchedOn(store.get());
+    const all = [...stopped, ...queueItems.filter(({ status }) => isAwaited && status === 'pending')];
+    const leftOut = all.filter((other) => isBlocked && isLeftOut(workflow, other));
+    const toMake = all.filter((other) => !leftOut.includes(other));
+    const allOpen = await listOpenNodes(bridge, project, toMake, store.get().props);
     const retried = allOpen.map((open) => ({ ...open, nodes: listRetriedNodes(open) }));
-    if (retried.every(({ nodes }) => nodes.length === 0)) return showCanvasMessage('没有需要重新生成的内容。');
-    if (!retried.some((open) => exceedsConfirmation(store.get(), open))) return orderAgain(project.id, items, {});
+    if (retried.every(({ nodes }) => nodes.length === 0) && !(isAwaited && toMake.length > 0)) {
+      return showCanvasMessage('没有需要重新生成的内容。');
+    }
+    await withdrawItems(leftOut);
+    const items = stopped.filter((other) => toMake.includes(other));
+    const mustAsk = retried.some((open) => items.includes(open.item) && exceedsConfirmation(store.get(), open));
+    if (!mustAsk) return orderAgain(project.id, items, {});
     // One answer holds for all of them.
     const ids = new Set(retried.flatMap(({ nodes }) => nodes.map(({ id }) => id)));
     const openNodes = allOpen.map((open) => ({ ...open, nodes: open.nodes.filter(({ id }) => ids.has(id)) }));

@@ -1342,6 +1342,40 @@ test.each(['has made', 'is making'])('a retry asks before it makes what a card %
   expect(await studio.readCharge()).toBe(3 * price);
 });
 
+test('whoever is asked about a stopped product reads the price of all that wait for it, too', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal');
+  await leaveRunning();
+  standIn.control.job({ next: { hold: true } });
+  const run = canvas.runs.runCanvasNode('scene');
+  await vi.waitUntil(() => studio.database.listPendingImageJobs(studio.userId)[0]?.remoteJobId);
+  standIn.control.credits({ user: studio.userId, permanent: 0 });
+  await addPhotos('red', 'gold', 'navy');
+  await vi.waitUntil(() => findBlocked() && !studio.workflows.hasActiveWork());
+  await canvas.runs.retryRunnerQueueItem(findBlocked()!);
+  expect(canvas.store.get().runConfirmation).toMatchObject({ estimatedTotalPoints: 3 * price });
+  standIn.control.credits({ user: studio.userId, permanent: 9 * price });
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => listStatuses().every((status) => status === 'completed'));
+  standIn.control.release();
+  await run;
+  expect(await studio.readCharge()).toBe(5 * price);
+});
+
+test('a retry leaves out what has stopped and was unticked since, and goes on with those that wait for it', async () => {
+  await runOutAndRecharge('teal', 'red', 'gold', 'navy', 'pink', 'gray');
+  const { id, sourcePath } = findBlocked()!;
+  const toggle = (): Promise<void> => canvas.runs.toggleQueueNodeImage('queue', sourcePath);
+  await toggle();
+  await toggle();
+  await toggle();
+  expect(await studio.readCharge()).toBe(price);
+  await canvas.runs.retryRunnerQueueItem(findBlocked()!);
+  await vi.waitUntil(() => listStatuses().filter((status) => status === 'completed').length === 5);
+  expect(canvas.store.get().queueItems.find((item) => item.id === id)?.status).toBe('canceled');
+  expect(await studio.readCharge()).toBe(5 * price);
+});
+
 test.each(['completed', 'blocked'])(
   'a card is free again once all that has stopped is unticked, while the %s product is shown',
   async (shown) => {
@@ -1352,6 +1386,49 @@ test.each(['completed', 'blocked'])(
     expect(await studio.readCharge()).toBe(2 * price);
   },
 );
+
+test('what has stopped and was taken back is neither owed nor made', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal');
+  await leaveRunning();
+  standIn.control.credits({ user: studio.userId, permanent: 0 });
+  await addPhotos('red');
+  await vi.waitUntil(() => findBlocked() && !studio.workflows.hasActiveWork());
+  standIn.control.credits({ user: studio.userId, permanent: 9 * price });
+  canvas.editing.undoCanvasChange();
+  await canvas.runs.retryRunnerQueueItem(findBlocked()!);
+  expect(await studio.readCharge()).toBe(price);
+  canvas.store.set(showProduct(canvas.store.get().queueItems[0]!.id));
+  await canvas.runs.runCanvasNode('scene');
+  expect(await studio.readCharge()).toBe(2 * price);
+  canvas.editing.redoCanvasChange();
+  await canvas.runs.retryRunnerQueueItem(findBlocked()!);
+  await vi.waitUntil(() => listStatuses().join() === 'completed,completed');
+  expect(await studio.readCharge()).toBe(3 * price);
+});
+
+test('a retry of a stopped product that lacks nothing any more goes on with those that wait for it', async () => {
+  draw(
+    [makeNode('others', 'imageQueue'), makeNode('a', 'imageToImage', shot), makeNode('b', 'imageToImage', shot)],
+    [makeEdge('queue.image > a.sourceImage'), makeEdge('others.image > b.sourceImage')],
+  );
+  await addPhotos('teal');
+  await canvas.runs.dropQueueNodeImages('others', [await drawPhoto('red')]);
+  standIn.control.credits({ user: studio.userId, permanent: 0 });
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => findBlocked() && !studio.workflows.hasActiveWork());
+  standIn.control.credits({ user: studio.userId, permanent: 2 * price });
+  const [own, other] = findBlocked()!.displayName === 'teal.png' ? ['a', 'b'] : ['b', 'a'];
+  canvas.stage.deleteCanvasNodes([own]);
+  canvas.stage.deleteCanvasNodes([other]);
+  await canvas.runs.retryRunnerQueueItem(findBlocked()!);
+  expect(readMessage()).toBe('没有需要重新生成的内容。');
+  canvas.editing.undoCanvasChange();
+  await canvas.runs.retryRunnerQueueItem(findBlocked()!);
+  await vi.waitUntil(() => findNode(other).status === 'done');
+  expect(await studio.readCharge()).toBe(price);
+});
 
 test('products that lacked credits or a line are made as the workflow says when they are ordered', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
