@@ -6,6 +6,7 @@ import type { AgreedPoints, CanvasQueueItem } from '../../../shared/records/work
 import { errorMessage } from '../../utils/errorMessage.ts';
 import type { WorkflowRunConfirmation } from '../CanvasState.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
+import { deriveWorkflow } from '../unplacedNodes.ts';
 import { describeInfiniteNode } from '../nodes/describeInfiniteNode.ts';
 import { runStepStatusLabel } from '../nodes/statusLabels.ts';
 import { assertCanRun } from './assertCanRun.ts';
@@ -69,7 +70,6 @@ export function createWorkflowRun(
     if (!project) return;
     assertCanRun(project);
     const { queueItems } = store.get();
-    const workflow = { nodes: project.workflowNodes, edges: project.workflowEdges };
     const isBlocked = item.status === 'blocked';
     // What lacks credits has stopped together, and goes on together, without what nobody has agreed to yet.
     const isStopped = (other: CanvasQueueItem): boolean =>
@@ -78,7 +78,7 @@ export function createWorkflowRun(
     /** Others wait for it, and go on with it. */
     const isAwaited = isBlocked && !isUnasked(item) && isRunnerSwitchedOn(store.get());
     const all = [...stopped, ...queueItems.filter(({ status }) => isAwaited && status === 'pending')];
-    const leftOut = all.filter((other) => isBlocked && isLeftOut(workflow, other));
+    const leftOut = all.filter((other) => isBlocked && isLeftOut(deriveWorkflow(store.get()), other));
     const toMake = all.filter((other) => !leftOut.includes(other));
     const allOpen = await listOpenNodes(bridge, project, toMake, store.get().props);
     const retried = allOpen.map((open) => ({ ...open, nodes: listRetriedNodes(open) }));

@@ -27,7 +27,12 @@ export interface OpenNodes {
   isRemade: boolean;
   /** How many nodes keep their results. */
   keptCount: number;
-  /** What the last run was to make for it, and has not made. `listOpenNodes` leaves out what a card has made by itself. */
+}
+
+export interface ProductOpenNodes extends OpenNodes {
+  /** It has all that it would get now. */
+  isFinished: boolean;
+  /** What the last run was to make for it, and neither that nor a card by itself has made. */
   owedIds: ReadonlySet<string>;
 }
 
@@ -40,12 +45,10 @@ export function findOpenNodes(
   const { nodes: all, edges } = findProductWorkflow(workflow, item);
   const nodes = all.filter(({ kind }) => isRunnableNodeKind(kind));
   const kept = new Set(run ? listKeptSteps({ item, run, steps }, workflow).map(({ nodeId }) => nodeId) : []);
-  const owedIds = new Set(run?.workflowSnapshot.nodes.map(({ id }) => id));
   const made = new Set(steps.flatMap(({ nodeId, status }) => (status === 'completed' ? nodeId : [])));
-  for (const id of made) owedIds.delete(id);
   const open = nodes.filter(({ id }) => !kept.has(id));
   const isRemade = open.some(({ id }) => made.has(id));
-  return { item, nodes: open, edges, isRemade, keptCount: kept.size, owedIds };
+  return { item, nodes: open, edges, isRemade, keptCount: kept.size };
 }
 
 /**
@@ -68,7 +71,7 @@ export async function listOpenNodes(
   project: CanvasProject,
   items: readonly CanvasQueueItem[],
   catalogues: Catalogues,
-): Promise<(OpenNodes & { isFinished: boolean })[]> {
+): Promise<ProductOpenNodes[]> {
   const workflow = { nodes: project.workflowNodes, edges: project.workflowEdges };
   const begun = items.filter(({ activeRunId }) => activeRunId).map(({ id }) => id);
   const runs = begun.length > 0 ? await readRunRecords(bridge, project, ...begun) : [];
@@ -82,9 +85,9 @@ export async function listOpenNodes(
       const isDone = ({ id, kind }: WorkflowNode): boolean =>
         !isModelNodeKind(kind) || current.some(({ nodeId }) => nodeId === id);
       const isFinished = item.status === 'completed' && findProductWorkflow(workflow, item).nodes.every(isDone);
-      const open = findOpenNodes(workflow, item, run, steps);
-      const owedIds = new Set([...open.owedIds].filter((id) => !made.some(({ nodeId }) => nodeId === id)));
-      return { ...open, owedIds, isFinished };
+      const owedIds = new Set(run?.workflowSnapshot.nodes.map(({ id }) => id));
+      for (const { nodeId } of made) owedIds.delete(nodeId);
+      return { ...findOpenNodes(workflow, item, run, steps), isFinished, owedIds };
     }),
   );
 }

@@ -14,7 +14,7 @@ import { isInfiniteCanvasGenerationNode, isModelNodeKind } from '../../../shared
 import { listNodeModelOptions, resolveNodeImageChoice } from '../nodes/nodeModelOptions.ts';
 import { deriveUnplacedNodes, deriveWorkflow } from '../unplacedNodes.ts';
 import { deriveDisplayedNodes, type DisplayedCanvasNode } from './displayedNodes.ts';
-import { findOpenNodes, listRetriedNodes, type OpenNodes } from './listOpenNodes.ts';
+import { findOpenNodes, listRetriedNodes, type ProductOpenNodes } from './listOpenNodes.ts';
 import { isFilled, listNodeOrders } from './listNodeOrders.ts';
 import { groupEdgesByTarget, listProductPhotos } from './nodeInputs.ts';
 import { findOrderedProduct, nameFile } from './productResults.ts';
@@ -60,7 +60,7 @@ function exceeds(state: CanvasState, { id }: WorkflowNode, agreedPoints: AgreedP
 }
 
 /** Whether going on with a product takes more than the user has confirmed for it before, and not received. */
-export function exceedsConfirmation(state: CanvasState, { item, nodes, owedIds }: OpenNodes): boolean {
+export function exceedsConfirmation(state: CanvasState, { item, nodes, owedIds }: ProductOpenNodes): boolean {
   const product = nameFile(item.sourcePath);
   const isOnItsWay = ({ id, runProduct = product }: WorkflowNode): boolean =>
     state.localRunningNodeIds.includes(id) && runProduct === product;

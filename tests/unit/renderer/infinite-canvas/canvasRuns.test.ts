@@ -69,6 +69,14 @@ function draw(nodes: WorkflowNode[], edges: WorkflowEdge[]): void {
   canvas.editing.changeProject({ workflowNodes: [makeNode('queue', 'imageQueue'), ...nodes], workflowEdges: edges });
 }
 
+/** Each with a card of its own. */
+function drawTwoQueues(): void {
+  draw(
+    [makeNode('others', 'imageQueue'), makeNode('a', 'imageToImage', shot), makeNode('b', 'imageToImage', shot)],
+    [makeEdge('queue.image > a.sourceImage'), makeEdge('others.image > b.sourceImage')],
+  );
+}
+
 function addNode(node: WorkflowNode, ...edges: WorkflowEdge[]): void {
   const { workflowNodes, workflowEdges } = canvas.store.get().project;
   canvas.editing.changeProject({
@@ -809,10 +817,7 @@ test('a question that waits for the end of a text keeps no stopped workflow from
 });
 
 test('a photo whose price nobody has agreed to holds up no other', async () => {
-  draw(
-    [makeNode('others', 'imageQueue'), makeNode('a', 'imageToImage', shot), makeNode('b', 'imageToImage', shot)],
-    [makeEdge('queue.image > a.sourceImage'), makeEdge('others.image > b.sourceImage')],
-  );
+  drawTwoQueues();
   await addPhotos('teal');
   await leaveRunning();
   await canvas.runs.dropQueueNodeImages('others', [await drawPhoto('lime')]);
@@ -909,10 +914,7 @@ test('photos whose canvas was closed while they were read come into no other one
 });
 
 test('whoever puts photos that were made before into another queue is told how they are made there', async () => {
-  draw(
-    [makeNode('others', 'imageQueue'), makeNode('a', 'imageToImage', shot), makeNode('b', 'imageToImage', shot)],
-    [makeEdge('queue.image > a.sourceImage'), makeEdge('others.image > b.sourceImage')],
-  );
+  drawTwoQueues();
   await addPhotos('teal');
   await leaveRunning();
   const [{ sourcePath }] = canvas.store.get().queueItems as [CanvasQueueItem];
@@ -967,10 +969,7 @@ test('photos that come in quick succession are asked about one after the other, 
 });
 
 test('whoever confirms a higher price behind one queue has agreed to none behind another', async () => {
-  draw(
-    [makeNode('others', 'imageQueue'), makeNode('a', 'imageToImage', shot), makeNode('b', 'imageToImage', shot)],
-    [makeEdge('queue.image > a.sourceImage'), makeEdge('others.image > b.sourceImage')],
-  );
+  drawTwoQueues();
   await addPhotos('teal');
   await leaveRunning();
   standIn.control.switch({ prices: 1.5 });
@@ -1408,10 +1407,7 @@ test('what has stopped and was taken back is neither owed nor made', async () =>
 });
 
 test('a retry of a stopped product that lacks nothing any more goes on with those that wait for it', async () => {
-  draw(
-    [makeNode('others', 'imageQueue'), makeNode('a', 'imageToImage', shot), makeNode('b', 'imageToImage', shot)],
-    [makeEdge('queue.image > a.sourceImage'), makeEdge('others.image > b.sourceImage')],
-  );
+  drawTwoQueues();
   await addPhotos('teal');
   await canvas.runs.dropQueueNodeImages('others', [await drawPhoto('red')]);
   standIn.control.credits({ user: studio.userId, permanent: 0 });
@@ -1747,10 +1743,7 @@ test('mending a card leaves cards alone that have nothing to do with it', async 
 });
 
 test('a card that has lost its own products works on no others unasked', async () => {
-  draw(
-    [makeNode('others', 'imageQueue'), makeNode('a', 'imageToImage', shot), makeNode('b', 'imageToImage', shot)],
-    [makeEdge('queue.image > a.sourceImage'), makeEdge('others.image > b.sourceImage')],
-  );
+  drawTwoQueues();
   await canvas.runs.dropQueueNodeImages('others', [await drawPhoto('lime')]);
   await addPhotos('teal', 'red', 'gold', 'navy', 'pink');
   for (let count = 0; count < 4; count += 1) standIn.control.job({ next: { hold: true } });
