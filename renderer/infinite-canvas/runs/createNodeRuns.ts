@@ -1,5 +1,4 @@
 import type { LensmoraApi } from '../../../bridge/createLensmoraApi.ts';
-import { isLeftOut } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
 import type { GenerationJob } from '../../../shared/records/generation.ts';
 import type { CanvasQueueItem, WorkflowNode } from '../../../shared/records/workflow.ts';
 import { readObstacle } from '../../../shared/obstacles.ts';
@@ -9,7 +8,6 @@ import type { LocalNodeGeneration } from '../CanvasContext.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { createId } from '../../utils/createId.ts';
-import { deriveWorkflow } from '../unplacedNodes.ts';
 import { isInfiniteCanvasGenerationNode, isModelNodeKind } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import type { NodeCancels } from './createNodeCancels.ts';
 import { createNodeRequests, type LocalNodeRun } from './createNodeRequests.ts';
@@ -71,9 +69,7 @@ export function createNodeRuns(
         return showCanvasMessage('当前节点由持续工作流运行器处理；请等待完成，或使用顶部“停止运行”终止工作流。');
       case 'run': {
         const { source, status, productId } = findDisplayedNode(store.get(), nodeId) ?? {};
-        const item = store.get().queueItems.find(({ id }) => id === productId);
-        const isToBeMade = item && !(item.status === 'blocked' && isLeftOut(deriveWorkflow(store.get()), item));
-        if (source === 'run' && status === 'failed' && isToBeMade) return mendProduct(item.id);
+        if (source === 'run' && status === 'failed' && productId) return mendProduct(productId);
         const stop = describeStop(store.get());
         if (stop) return showCanvasMessage(stop);
         await track(nodeId, startNode);

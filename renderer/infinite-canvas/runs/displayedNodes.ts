@@ -1,4 +1,4 @@
-import { findProductWorkflow } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
+import { findProductWorkflow, isLeftOut } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
 import { indexNodes } from '../../../shared/infiniteCanvas/indexNodes.ts';
 import type {
   CanvasQueueItem,
@@ -27,7 +27,7 @@ import { deriveShownProducts, findProductRunId } from './runSelection.ts';
 export interface DisplayedCanvasNode extends WorkflowNode {
   /** Who says how it stands, or stood before the page began to run it. */
   source: 'node' | 'run';
-  /** The queued picture that the run is about. */
+  /** The queued picture that the run is about, unless it has stopped and is left out by now. */
   productId?: string;
   /** That picture's name, once the products have results of their own: the node shows and takes in nothing of others. */
   product?: string;
@@ -93,13 +93,14 @@ function listNodeFacts(shown: ShownRun, workflow: WorkflowGraph): [nodeId: strin
   const { nodes, steps, ranSince } = judgeProduct(shown, workflow);
   const stepsByNodeId = new Map(steps.map((step) => [step.nodeId, step]));
   const isLater = new Set(ranSince.map(({ id }) => id));
+  const isDropped = item.status === 'blocked' && isLeftOut(workflow, item);
   return nodes.map(({ id }) => [
     id,
     {
       step: stepsByNodeId.get(id),
       queueStatus: item.status,
       hasRunSince: isLater.has(id),
-      productId: item.id,
+      productId: isDropped ? undefined : item.id,
       product,
     },
   ]);

@@ -1299,10 +1299,12 @@ test('a workflow that has run out of credits names what waits, and says nothing 
 });
 
 /** Credits run out after the first of the products; then there are plenty. */
-async function runOutAndRecharge(...colors: string[]): Promise<void> {
+const runOutAndRecharge = (...colors: string[]): Promise<void> => runOutAfter(1, ...colors);
+
+async function runOutAfter(count: number, ...colors: string[]): Promise<void> {
   draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
   await addPhotos(...colors);
-  standIn.control.credits({ user: studio.userId, permanent: price });
+  standIn.control.credits({ user: studio.userId, permanent: count * price });
   await canvas.runs.runOrStopWorkflow();
   await canvas.runs.confirmWorkflowRun();
   await vi.waitUntil(() => findBlocked() && !studio.workflows.hasActiveWork());
@@ -1376,13 +1378,16 @@ test('a retry leaves out what has stopped and was unticked since, and goes on wi
 });
 
 test.each(['completed', 'blocked'])(
-  'a card is free again once all that has stopped is unticked, while the %s product is shown',
+  'a card is free again once all that has stopped is unticked, and costs what it names, while the %s product is shown',
   async (shown) => {
-    await runOutAndRecharge('teal', 'red');
+    await runOutAfter(2, 'teal', 'red', 'gold');
     canvas.store.set(showProduct(canvas.store.get().queueItems.find(({ status }) => status === shown)!.id));
     await canvas.runs.toggleQueueNodeImage('queue', findBlocked()!.sourcePath);
+    canvas.store.set({ selectedNodeId: 'scene' });
+    expect(estimateRangePoints(canvas.store.get(), 'from')).toBe(2 * price);
+    expect(deriveNodeOrders(canvas.store.get()).get('scene')).toMatchObject({ requestCount: 2, points: 2 * price });
     await canvas.runs.runCanvasNode('scene');
-    expect(await studio.readCharge()).toBe(2 * price);
+    expect(await studio.readCharge()).toBe(4 * price);
   },
 );
 
