@@ -27,8 +27,11 @@ export function isLeftOut(graph: WorkflowGraph, product: QueuedProduct): boolean
     queues.some((queue) => listFiles(product).some((file) => queue[list].has(file)));
   const isTaken =
     isIn('ticked') || (!isIn('held') && (queues.length === 0 || queues.some(({ held }) => held.size === 0)));
-  return !isTaken || !findProductWorkflow(graph, product).nodes.some(({ kind }) => isModelNodeKind(kind));
+  return !isTaken || lacksCard(graph, product);
 }
+
+export const lacksCard = (graph: WorkflowGraph, product: QueuedProduct): boolean =>
+  !findProductWorkflow(graph, product).nodes.some(({ kind }) => isModelNodeKind(kind));
 
 /** The images of a queue that take part in the next run. */
 export const listTickedImages = ({ selectedQueueImagePaths, queueImagePaths }: WorkflowNode): string[] =>

@@ -1,5 +1,5 @@
 import { assetPathIdentity } from '../../../shared/assetPathIdentity.ts';
-import { isLeftOut, listTickedImages } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
+import { isLeftOut, lacksCard, listTickedImages } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
 import { isUnasked } from '../../../shared/infiniteCanvas/isUnasked.ts';
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import type { AgreedPoints, CanvasQueueItem } from '../../../shared/records/workflow.ts';
@@ -85,7 +85,14 @@ export function createWorkflowRun(
     if (retried.every(({ nodes }) => nodes.length === 0) && !(isAwaited && toMake.length > 0)) {
       return showCanvasMessage('没有需要重新生成的内容。');
     }
-    await withdrawItems(leftOut);
+    // What only lacks a card keeps its place on the board: one may follow.
+    const cardless = leftOut.filter((other) => lacksCard(deriveWorkflow(store.get()), other));
+    await Promise.all(cardless.map(({ id }) => bridge.cancelCanvasQueueItem(project.id, id)));
+    if (cardless.length > 0) {
+      const advice = '添加节点后，可在“生产看板”中重试，或先选择“停止全部运行”，再选择“全部运行”。';
+      showCanvasMessage(`${cardless.length} 张图片缺少生成节点，已取消。${advice}`);
+    }
+    await withdrawItems(leftOut.filter((other) => !cardless.includes(other)));
     const items = stopped.filter((other) => toMake.includes(other));
     const mustAsk = retried.some((open) => items.includes(open.item) && exceedsConfirmation(store.get(), open));
     if (!mustAsk) return orderAgain(project.id, items, {});

@@ -1391,6 +1391,29 @@ test.each(['completed', 'blocked'])(
   },
 );
 
+test('a retry keeps the places of products whose card is missing, until another one has followed', async () => {
+  drawTwoQueues();
+  await addPhotos('teal');
+  await canvas.runs.dropQueueNodeImages('others', [await drawPhoto('red'), await drawPhoto('gold')]);
+  standIn.control.credits({ user: studio.userId, permanent: 0 });
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => findBlocked() && !studio.workflows.hasActiveWork());
+  standIn.control.credits({ user: studio.userId, permanent: 9 * price });
+  canvas.stage.deleteCanvasNodes(['b']);
+  standIn.control.job({ next: { hold: true } });
+  await canvas.runs.retryRunnerQueueItem(findBlocked()!);
+  expect(readMessage()).toMatch('2 张图片缺少生成节点');
+  standIn.control.release();
+  await vi.waitUntil(() => listStatuses().join() === 'completed,canceled,canceled');
+  addNode(makeNode('c', 'imageToImage', shot), makeEdge('others.image > c.sourceImage'));
+  await canvas.runs.retryRunnerQueueItem(canvas.store.get().queueItems[1]!);
+  expect(canvas.store.get().runConfirmation).toMatchObject({ estimatedTotalPoints: price });
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => listStatuses().join() === 'completed,completed,canceled');
+  expect(await studio.readCharge()).toBe(2 * price);
+});
+
 test('what has stopped and was taken back is neither owed nor made', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
   await addPhotos('teal');
