@@ -94,7 +94,9 @@ export function createWorkflowRun(
     }
     await withdrawItems(leftOut.filter((other) => !cardless.includes(other)));
     const items = stopped.filter((other) => toMake.includes(other));
-    const mustAsk = retried.some((open) => items.includes(open.item) && exceedsConfirmation(store.get(), open));
+    // What waits goes on as it was confirmed, unless something that it has would be made again.
+    const isConcerned = ({ item: other, isRemade }: OpenNodes): boolean => items.includes(other) || isRemade;
+    const mustAsk = retried.some((open) => isConcerned(open) && exceedsConfirmation(store.get(), open));
     if (!mustAsk) return orderAgain(project.id, items, {});
     // One answer holds for all of them.
     const ids = new Set(retried.flatMap(({ nodes }) => nodes.map(({ id }) => id)));

@@ -1414,6 +1414,25 @@ test('a retry keeps the places of products whose card is missing, until another 
   expect(await studio.readCharge()).toBe(2 * price);
 });
 
+test('a retry asks before it makes anew what products that wait for it have already', async () => {
+  draw(
+    [makeNode('first', 'imageToImage', shot), makeNode('second', 'imageToImage', shot)],
+    [makeEdge('queue.image > first.sourceImage'), makeEdge('first.image > second.sourceImage')],
+  );
+  await addPhotos('teal', 'red', 'gold');
+  standIn.control.credits({ user: studio.userId, permanent: 2 * price });
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => findBlocked() && !studio.workflows.hasActiveWork());
+  canvas.editing.patchCanvasNode('first', { prompt: '雪地' });
+  standIn.control.credits({ user: studio.userId, permanent: 9 * price });
+  await canvas.runs.retryRunnerQueueItem(findBlocked()!);
+  expect(canvas.store.get().runConfirmation).toMatchObject({ estimatedTotalPoints: 6 * price, isRetry: true });
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => listStatuses().every((status) => status === 'completed'));
+  expect(await studio.readCharge()).toBe(8 * price);
+});
+
 test('what has stopped and was taken back is neither owed nor made', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
   await addPhotos('teal');
