@@ -16,6 +16,7 @@ import type { AnyQueueItem } from '../works/queueRecords.ts';
 export const generatedImageDragType = 'application/x-tovira-generated-image';
 
 const maxInputBytes = 100 * 1024 * 1024;
+const photoExchanged = '正在编辑的队列项改用刚添加的图片。';
 type WorkspaceMedia = 'image' | 'video';
 
 /** Brings the user's pictures onto the pages that make something of them, and takes them off again. */
@@ -52,14 +53,23 @@ export function createPictureImports(core: PageCore) {
     return capability !== null;
   }
 
+  const findChosenPath = (mediaType: WorkspaceMedia): string | null =>
+    store.get()[mediaType === 'video' ? 'activeFirstFramePath' : 'activeImagePath'];
+
+  const findOpenOrder = (mediaType: WorkspaceMedia): AnyQueueItem | undefined =>
+    store.get()[`${mediaType}Queue`].find(isEdited);
+
+  /** By open order: the photo that was last added for it. An order that is opened again is another object, and has none. */
+  const additions = new WeakMap<AnyQueueItem, string>();
+
   /** The order that is open to be changed, while no photo is chosen for it, or only the one that was refused. */
   function findOrderWithoutPhoto(mediaType: WorkspaceMedia): string | undefined {
-    const { activeImagePath, activeFirstFramePath, ...state } = store.get();
-    const chosen = mediaType === 'video' ? activeFirstFramePath : activeImagePath;
+    const chosen = findChosenPath(mediaType);
     const lacksPhoto = ({ snapshot, editedFrom, order }: AnyQueueItem): boolean =>
       chosen === null ||
       (editedFrom === 'failed' && !order?.isUnpaid && chosen === snapshot.sourceImage?.sourceImagePath);
-    return state[`${mediaType}Queue`].find((item) => isEdited(item) && lacksPhoto(item))?.id;
+    const order = findOpenOrder(mediaType);
+    return order && lacksPhoto(order) ? order.id : undefined;
   }
 
   async function importImages(
@@ -67,15 +77,20 @@ export function createPictureImports(core: PageCore) {
     mediaType: WorkspaceMedia,
   ): Promise<void> {
     const order = findOrderWithoutPhoto(mediaType);
+    const openOrder = findOpenOrder(mediaType);
     showToast(uiTexts.importing);
     try {
       const { images, partialImport } = await forSameUser(core, load());
-      const isForOrder = order !== undefined && order === findOrderWithoutPhoto(mediaType);
+      const isAlone = images.length === 1 && !partialImport;
+      const isForOrder = isAlone && order !== undefined && order === findOrderWithoutPhoto(mediaType);
       if (images.length === 0) showToast(uiTexts.imageCanceled);
       else if (addImportedImages(images, mediaType)) showToast('商品主图已添加，并已切换到商品图生图。', 'success');
-      else showToast(uiTexts.imageReady);
-      if (images.length === 1 && !partialImport && isForOrder) {
-        store.set({ [mediaType === 'video' ? 'activeFirstFramePath' : 'activeImagePath']: images[0]!.sourceImagePath });
+      else showToast(isForOrder ? photoExchanged : uiTexts.imageReady);
+      if (isAlone && openOrder) {
+        const path = images[0]!.sourceImagePath;
+        const isOwnChosen = findChosenPath(mediaType) === openOrder.snapshot.sourceImage?.sourceImagePath;
+        if (isForOrder || isOwnChosen) additions.set(openOrder, path);
+        if (isForOrder) store.set({ [mediaType === 'video' ? 'activeFirstFramePath' : 'activeImagePath']: path });
       }
       if (partialImport) tellPartialImport(partialImport);
     } catch (error) {
@@ -94,12 +109,21 @@ export function createPictureImports(core: PageCore) {
   }
 
   function removeImportedImage(path: string, mediaType: WorkspaceMedia = 'image'): void {
-    const without = (images: ImportedImage[]): ImportedImage[] =>
-      images.filter(({ sourceImagePath }) => sourceImagePath !== path);
-    // An open order lacks a photo then, although the first one is shown in its place.
-    const isOrderOpen = store.get()[`${mediaType}Queue`].some(isEdited);
+    const order = findOpenOrder(mediaType);
+    // An open order lacks a photo then, until the next one comes. The first stands in for it: its own, or what was added.
+    const [own, added] =
+      order && [null, path].includes(findChosenPath(mediaType))
+        ? [order.snapshot.sourceImage?.sourceImagePath, additions.get(order)]
+        : [];
+    function without(images: ImportedImage[]): ImportedImage[] {
+      const rest = images.filter(({ sourceImagePath }) => sourceImagePath !== path);
+      const find = (wanted?: string) => rest.find(({ sourceImagePath }) => sourceImagePath === wanted);
+      const standIn = find(own) ?? find(added);
+      if (standIn && ![find(own), images[0]].includes(standIn)) showToast(photoExchanged);
+      return standIn ? [standIn, ...rest.filter((image) => image !== standIn)] : rest;
+    }
     const nextActive = (active: string | null, [next]: ImportedImage[]): string | null =>
-      active === path ? (!isOrderOpen && next?.sourceImagePath) || null : active;
+      active === path ? (!order && next?.sourceImagePath) || null : active;
     store.set((state) => {
       if (mediaType === 'video') {
         const firstFrames = without(state.firstFrames);

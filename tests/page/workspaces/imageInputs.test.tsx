@@ -9,6 +9,7 @@ import {
 } from '../../../renderer/workspaces/deriveImageWorkspace.ts';
 import { ImageConfigPane } from '../../../renderer/workspaces/image-page/ImageConfigPane.tsx';
 import type { ImageQueueItem } from '../../../renderer/works/queueRecords.ts';
+import type { ImportedImage } from '../../../shared/records/images.ts';
 import { createGate } from '../../doubles/createGate.ts';
 import { ben, createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
 
@@ -245,6 +246,37 @@ test.each<[order: string, entry: Partial<ImageQueueItem>, isTakenOff: boolean, c
     expect(store.get().activeImagePath).toBe(createImage(chosen).sourceImagePath);
   },
 );
+
+test('an order whose photo is taken off, and no other, gets the one that was added, or the next one that comes', async () => {
+  const [first, other, own, added, better] = ['first', 'other', 'own', 'added', 'better'].map((name) =>
+    createImage(name),
+  );
+  const { store, imageInputs, imageGeneration, picked } = await openInputs({
+    importedImages: [first!, other!, own!],
+    activeImagePath: own!.sourceImagePath,
+  });
+  imageGeneration.enqueueImageConfiguration('draft');
+  const { id } = store.get().imageQueue[0]!;
+  const add = (photo: ImportedImage): Promise<void> => {
+    picked.splice(0, 1, photo);
+    return imageInputs.selectAndImportImages();
+  };
+  const readOrdered = (): string | undefined => buildImageGenerationRequest(store.get()).sourceImagePath;
+  imageGeneration.editImageQueueItem(id);
+  await add(added!);
+  imageInputs.selectActiveImage(other!.sourceImagePath);
+  imageInputs.removeImportedImage(other!.sourceImagePath);
+  expect(readOrdered()).toBe(own!.sourceImagePath);
+  imageInputs.removeImportedImage(own!.sourceImagePath);
+  expect(store.get().toast.text).toBe('正在编辑的队列项改用刚添加的图片。');
+  expect(readOrdered()).toBe(added!.sourceImagePath);
+  await add(better!);
+  expect(readOrdered()).toBe(better!.sourceImagePath);
+  await add(other!);
+  imageInputs.selectActiveImage(other!.sourceImagePath);
+  imageInputs.removeImportedImage(other!.sourceImagePath);
+  expect(readOrdered()).toBe(better!.sourceImagePath);
+});
 
 test('a photo that is still on its way when an order is opened does not become its photo', async () => {
   const gate = createGate();
