@@ -13,6 +13,7 @@ import { unknownPart } from './prepareProduct.ts';
 import { recolour } from './recolour.ts';
 import { fromRaster, type Raster, readRaster, toLayer } from './Raster.ts';
 import { Refusal } from './Refusal.ts';
+import { wantsCutOut } from './refuseImpossible.ts';
 import { chooseScene } from './scenes.ts';
 
 /**
@@ -72,8 +73,6 @@ const unmarked = '请先用“框选注释”圈出要去掉的地方，当前�
 
 const asksToRemove =
   /不要了?(?=$|[，。,\s])|[去删抹擦清消][掉了]|[去删移]除|拿掉|擦|弄[掉没干]|去一下|水印|划痕|污渍|脏|指纹|灰尘|线头|[Pp]掉|remove|erase|delete/;
-/** And for nothing else. */
-const asksForCutOut = /^(?:抠图[，, ]?)?(?:透明背景|透明底|背景透明)[。！]?$/;
 const asksForBackground = /(?:换|改|重做)[^，。；\n不]{0,12}背景|背景[^，。；\n不]{0,6}[换改乱丑]/;
 const asksForMore =
   /精修|修图|美化|优化|提升|(?<!不)(?:清晰|好看|高级)|质感|瑕疵|锐|对比度|曝光|白平衡|校[正准]|太灰|鲜艳/;
@@ -83,8 +82,12 @@ async function applyEdit({ prompt, transparent, seed }: ImageRequest, picture: R
   if (!findShown(picture)) throw new Refusal(emptyPicture);
   const { wishes, kind, notes } = readEdit(prompt);
   const { text, impossible, elsewhere, words, place, ground, paint, light } = wishes;
-  if (transparent || kind.includes('透明背景') || asksForCutOut.test(text)) return removeBackground(picture);
+  if (transparent) return removeBackground(picture);
   if (new Set(notes.map(nameEdit)).size > 1) throw new Refusal(unlike);
+  const first = notes.length > 0 ? '删去区域注释，' : '';
+  const beside = text.replace(/[^，。；！\n]*(?:背景|底|抠|扣|透明)[^，。；！\n]*/g, '');
+  const isAlone = !paint && !light && words.length === 0 && !asksToRemove.test(beside);
+  if (wantsCutOut(wishes, !first && isAlone, first)) return removeBackground(picture);
   if (free && (kind.startsWith('删除') || asksToRemove.test(text))) {
     const healed = await healRegion(picture, free);
     if (healed === picture) throw new Refusal(unmarked);

@@ -1,3 +1,4 @@
+import { asksForCutOut } from '../understanding/asksForCutOut.ts';
 import type { Wishes } from '../understanding/Wishes.ts';
 import { cutText } from './cutText.ts';
 import { Refusal } from './Refusal.ts';
@@ -6,6 +7,15 @@ import { sheetTemplates } from './sheetLayouts.ts';
 
 /** What a comparison would have to show beside the product of the photo. */
 const otherProduct = /(?:[和跟与放比]|对比)[^，。不]{0,4}(?:普通|传统|竞品|别家|别人|其他|市面|旧款)[^，。；\s]*/;
+
+/** Whether the product is to be cut out, which nothing else goes with. `first` is what the user has to do before. */
+export function wantsCutOut(wishes: Wishes, canBe: boolean, first: string): boolean {
+  const { text, impossible, elsewhere, place, ground, isTitled } = wishes;
+  const scene = elsewhere ?? (place !== 'white' ? place : undefined);
+  if (!asksForCutOut(text, Boolean(scene ?? ground))) return false;
+  if (canBe && !impossible && !isTitled && !scene) return true;
+  throw new Refusal(`透明背景只能单独做，请${first}只写透明背景四个字，本次不会扣费。`);
+}
 
 /** What certainly can't be drawn costs nothing. People are only shown indoors. */
 export function refuseImpossible(wishes: Wishes, presetId = ''): void {

@@ -19,11 +19,11 @@ import { Refusal } from './Refusal.ts';
 import { chooseScene } from './scenes.ts';
 import { sheetTemplates, titledTemplate } from './sheetLayouts.ts';
 import { chooseSheetWords } from './chooseSheetWords.ts';
-import { refuseImpossible } from './refuseImpossible.ts';
+import { refuseImpossible, wantsCutOut } from './refuseImpossible.ts';
 
 /** One picture as an image model would answer the request. */
 export async function renderImage(request: ImageRequest): Promise<Buffer> {
-  const { purpose, source, aspectRatio, format } = request;
+  const { purpose, source, references, aspectRatio, format } = request;
   if (source && purpose === 'ratio_outpaint') {
     const extend = (longestEdge?: number): Promise<Sharp> => extendPicture(source, aspectRatio, longestEdge);
     return encodePicture(await extend(), format, async () => encodePicture(await extend(2048), format));
@@ -33,7 +33,12 @@ export async function renderImage(request: ImageRequest): Promise<Buffer> {
     // It goes back to where it came from, with all its pixels and colours.
     return encodePicture(edited, format, () => encodePicture(edited, 'webp'));
   }
-  return encodePicture(await photograph(request), format);
+  // Of a template only the text counts: each card of the canvas has one.
+  const { presetId = 'white-main', wishes } = readBrief(request.prompt);
+  const first = source || references.length > 0 ? '' : '添加商品图，';
+  const transparent = request.transparent || wantsCutOut(wishes, !first && presetId === 'white-main', first);
+  const picture = await photograph({ ...request, transparent });
+  return encodePicture(picture, transparent && format === 'jpeg' ? 'png' : format);
 }
 
 /** Of sets that take on a colour. */
@@ -65,7 +70,7 @@ async function photograph(request: ImageRequest): Promise<Sharp> {
     if (isFree) return betterPhoto(photo!, size, variant, light);
     throw new Refusal(`${unclearProduct}。`);
   }
-  if (transparent) return showAlone(cutOut, size);
+  if (transparent) return showAlone(cutOut, size, variant, light);
 
   const moodHue = mood && (await measureColouring(await readRaster(sharp(mood).resize(64, 64).removeAlpha()))).hue;
   const ownHue = (await measureColouring(cutOut.product)).hue ?? 40;
@@ -94,9 +99,12 @@ function frameShot({ size, side }: Frame = {}): Pick<Shot, 'cover' | 'breadth' |
   };
 }
 
-async function showAlone({ product }: CutOut, size: Size): Promise<Sharp> {
-  const [width, height] = [Math.round(size.width * 0.8), Math.round(size.height * 0.8)];
-  const shown = await readRaster(fromRaster(product).resize(width, height, { fit: 'inside' }));
+/** The pictures of a series differ in light and size; none is so bright that a white product loses its relief. */
+async function showAlone({ product }: CutOut, size: Size, variant: number, light?: Light): Promise<Sharp> {
+  const cover = inTurn([0.8, 0.74, 0.77, 0.71], variant);
+  const [width, height] = [Math.round(size.width * cover), Math.round(size.height * cover)];
+  const resized = await readRaster(fromRaster(product).resize(width, height, { fit: 'inside' }));
+  const shown = await readRaster(await castLight(resized, { ...inTurn(moods.slice(0, 3), variant), ...light }));
   const [left, top] = [(size.width - shown.width) >> 1, (size.height - shown.height) >> 1];
   return sharp({ create: { ...size, channels: 4, background: '#0000' } }).composite([toLayer(shown, left, top)]);
 }

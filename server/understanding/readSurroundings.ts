@@ -35,7 +35,7 @@ export const isAt = (phrase: string, names: string): boolean =>
   ).test(phrase);
 
 const cleared =
-  /(?:[去删清抠]掉|去除|移除)背景|背景(?![里中上后])[^，]{0,8}(?:[去删清抠]掉|去除|移除)|^(?:不要|无|透明)背景$/;
+  /(?:[去删清抠]掉|去除|移除)背景|背景(?![里中上后])[^，]{0,8}(?:[去删清抠]掉|去除|移除)|^(?:不要|无)背景$/;
 
 /** The set on which the product is to stand. */
 export const readPlace = (phrase: string): SceneName | undefined =>

@@ -4,6 +4,7 @@ import type { ImageRequest } from '../../../../server/render/contract.ts';
 import { Refusal } from '../../../../server/render/Refusal.ts';
 import { renderImage } from '../../../../server/render/renderImage.ts';
 import { sheetTemplates } from '../../../../server/render/sheetLayouts.ts';
+import { productShotPresets } from '../../../../shared/productShotPresets.ts';
 import { drawPackshot, smallPicture } from './packshot.ts';
 
 const packshot = await drawPackshot();
@@ -17,6 +18,8 @@ async function readPixels(picture: Buffer) {
   const at = (x: number, y: number) => [...data.subarray((y * info.width + x) * 4, (y * info.width + x) * 4 + 4)];
   return { at, width: info.width, height: info.height };
 }
+
+const sceneText = productShotPresets.find(({ id }) => id === 'scene')!.prompt;
 
 describe('a new picture', () => {
   test.each([
@@ -35,6 +38,9 @@ describe('a new picture', () => {
     const [first, again, next] = await Promise.all([scene, scene, { ...scene, variant: 1 }].map(renderImage));
     expect(first!.equals(again!)).toBe(true);
     expect(first!.equals(next!)).toBe(false);
+    const cutOut = { ...request, prompt: '透明背景' };
+    const [one, other] = await Promise.all([cutOut, { ...cutOut, variant: 1 }].map(renderImage));
+    expect(one!.equals(other!)).toBe(false);
   });
 
   test.each(Object.keys(sheetTemplates))('is never like another of the five in a series: %s', async (presetId) => {
@@ -66,6 +72,9 @@ describe('a new picture', () => {
     { presetId: 'scene', prompt: '提手换成黑色', reason: /“提手”.*不会扣费/ },
     { presetId: 'scene', prompt: '放在花园里，蓝色背景', reason: /蓝色背景.*不会扣费/ },
     { presetId: 'scene', prompt: '', source: plainWall, reason: /无法把商品/ },
+    { presetId: 'scene', prompt: `${sceneText}透明背景`, reason: /只写透明背景.*不会扣费/ },
+    { presetId: 'custom', prompt: '放在木桌上，透明背景', reason: /只写透明背景.*不会扣费/ },
+    { presetId: 'custom', prompt: '保温杯，透明背景', source: undefined, reason: /添加商品图.*不会扣费/ },
   ])('is refused when it could not show what is asked: $presetId $prompt', async ({ reason, ...order }) => {
     const answer = await renderImage({ ...request, ...order }).catch((error: unknown) => error);
     expect(answer).toBeInstanceOf(Refusal);
@@ -197,7 +206,8 @@ describe('an edit', () => {
     const onWood = await readPixels(await renderImage({ ...edit, prompt: `把台面换成浅色木桌\n\n${retouch}` }));
     const [red = 0, , blue = 0] = onWood.at(10, 390);
     expect(red - blue).toBeGreaterThan(40); // the packshot's backdrop is grey
-    await expect(renderImage({ ...edit, prompt: `给杯子加上盖子\n\n${retouch}` })).rejects.toThrow('本次不会扣费');
+    for (const prompt of ['给杯子加上盖子', '换成蓝色，透明背景', '去掉标签，透明背景'])
+      await expect(renderImage({ ...edit, prompt: `${prompt}\n\n${retouch}` })).rejects.toThrow('本次不会扣费');
   });
 
   test('does what a note on a region asks', async () => {
@@ -218,6 +228,7 @@ describe('an edit', () => {
     expect(after!.at(30, 30)).toEqual(before!.at(30, 30));
     expect(Math.min(...after!.at(140, 210))).toBeGreaterThan(230); // the white label
     await expect(order('给杯子加上盖子')).rejects.toThrow('本次不会扣费');
+    await expect(order('背景透明')).rejects.toThrow('删去区域注释'); // or the rest would stay opaque
     // every region would get the same edit
     await expect(order('去掉标签', '把杯子换成深绿色')).rejects.toThrow('本次不会扣费');
     await expect(order('把杯子换成红色', '把杯子换成深绿色')).rejects.toThrow('本次不会扣费');
@@ -235,11 +246,16 @@ describe('an edit', () => {
     { transparent: true, alpha: 0 },
     { prompt: '透明背景', alpha: 0 },
     { prompt: '抠图，背景透明', alpha: 0 },
+    { prompt: '去掉白底，换成透明背景', alpha: 0 },
+    { prompt: '只写透明背景四个字', purpose: undefined, presetId: 'scene', alpha: 0 }, // as a refusal says
+    { prompt: '透明底', purpose: undefined, presetId: 'white-main', format: 'jpeg', alpha: 0 },
     { prompt: '不要透明背景，要白底', alpha: 255 },
+    { prompt: '透明玻璃杯，白色背景', purpose: undefined, alpha: 255 },
+    { prompt: '透明底的杯子，放在木桌上', purpose: undefined, alpha: 255 },
     { prompt: '保持透明背景，更亮', alpha: 255 },
-  ])('makes the background transparent where that is all that is asked: $prompt', async ({ alpha, ...wish }) => {
+  ] as const)('makes the background transparent where that is asked: $prompt', async ({ alpha, ...wish }) => {
     const prompt = `${wish.prompt ?? ''}\n\n${retouch}`;
-    const picture = await readPixels(await renderImage({ ...edit, ...wish, prompt }));
+    const picture = await readPixels(await renderImage({ ...edit, area: 300 * 400, ...wish, prompt }));
     expect([picture.at(10, 10)[3], picture.at(140, 140)[3]]).toEqual([alpha, 255]);
   });
 
