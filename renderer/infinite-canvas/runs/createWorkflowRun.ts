@@ -61,6 +61,23 @@ export function createWorkflowRun(
       showCanvasMessage('请确认本次运行图片和节点参数。');
     });
 
+  /** What the last retry leaves out. Until the others are ordered, it holds them up. */
+  let omitted: readonly CanvasQueueItem[] = [];
+
+  async function withdrawOmitted(projectId: string): Promise<void> {
+    const workflow = deriveWorkflow(store.get());
+    const leftOut = omitted.filter((item) => isLeftOut(workflow, item));
+    omitted = [];
+    // What only lacks a card keeps its place on the board: one may follow.
+    const cardless = leftOut.filter((item) => lacksCard(workflow, item));
+    await Promise.all(cardless.map(({ id }) => bridge.cancelCanvasQueueItem(projectId, id)));
+    await withdrawItems(leftOut.filter((item) => !cardless.includes(item)));
+    if (cardless.length > 0) {
+      const advice = '添加节点后，可在“生产看板”中重试，或先选择“停止全部运行”，再选择“全部运行”。';
+      showCanvasMessage(`${cardless.length} 张图片缺少生成节点，已取消。${advice}`);
+    }
+  }
+
   /**
    * With the edits that the user has just made. What was confirmed before, and has failed, is ordered at once; for
    * anything else the user sees the price first.
@@ -85,14 +102,7 @@ export function createWorkflowRun(
     if (retried.every(({ nodes }) => nodes.length === 0) && !(isAwaited && toMake.length > 0)) {
       return showCanvasMessage('没有需要重新生成的内容。');
     }
-    // What only lacks a card keeps its place on the board: one may follow.
-    const cardless = leftOut.filter((other) => lacksCard(deriveWorkflow(store.get()), other));
-    await Promise.all(cardless.map(({ id }) => bridge.cancelCanvasQueueItem(project.id, id)));
-    if (cardless.length > 0) {
-      const advice = '添加节点后，可在“生产看板”中重试，或先选择“停止全部运行”，再选择“全部运行”。';
-      showCanvasMessage(`${cardless.length} 张图片缺少生成节点，已取消。${advice}`);
-    }
-    await withdrawItems(leftOut.filter((other) => !cardless.includes(other)));
+    omitted = leftOut;
     const items = stopped.filter((other) => toMake.includes(other));
     // What waits goes on as it was confirmed, unless something that it has would be made again.
     const isConcerned = ({ item: other, isRemade }: OpenNodes): boolean => items.includes(other) || isRemade;
@@ -114,6 +124,7 @@ export function createWorkflowRun(
     items: readonly Pick<CanvasQueueItem, 'id' | 'displayName'>[],
     agreedPoints: AgreedPoints,
   ): Promise<void> {
+    await withdrawOmitted(projectId);
     await bridge.retryCanvasQueueItem(
       projectId,
       items.map(({ id }) => id),
@@ -250,6 +261,7 @@ export function createWorkflowRun(
   /** Changes nothing. */
   function cancelWorkflowRun(): void {
     if (store.get().runConfirming) return;
+    omitted = [];
     store.set({ runConfirmation: null });
     showCanvasMessage(''); // it asked for the answer
   }

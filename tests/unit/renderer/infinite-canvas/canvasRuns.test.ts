@@ -1394,7 +1394,7 @@ test.each(['completed', 'blocked'])(
 test('a retry keeps the places of products whose card is missing, until another one has followed', async () => {
   drawTwoQueues();
   await addPhotos('teal');
-  await canvas.runs.dropQueueNodeImages('others', [await drawPhoto('red'), await drawPhoto('gold')]);
+  await canvas.runs.dropQueueNodeImages('others', await Promise.all(['red', 'gold', 'navy', 'pink'].map(drawPhoto)));
   standIn.control.credits({ user: studio.userId, permanent: 0 });
   await canvas.runs.runOrStopWorkflow();
   await canvas.runs.confirmWorkflowRun();
@@ -1403,18 +1403,18 @@ test('a retry keeps the places of products whose card is missing, until another 
   canvas.stage.deleteCanvasNodes(['b']);
   standIn.control.job({ next: { hold: true } });
   await canvas.runs.retryRunnerQueueItem(findBlocked()!);
-  expect(readMessage()).toMatch('2 张图片缺少生成节点');
+  expect(readMessage()).toMatch('4 张图片缺少生成节点');
   standIn.control.release();
-  await vi.waitUntil(() => listStatuses().join() === 'completed,canceled,canceled');
+  await vi.waitUntil(() => listStatuses().join() === 'completed,canceled,canceled,canceled,canceled');
   addNode(makeNode('c', 'imageToImage', shot), makeEdge('others.image > c.sourceImage'));
   await canvas.runs.retryRunnerQueueItem(canvas.store.get().queueItems[1]!);
   expect(canvas.store.get().runConfirmation).toMatchObject({ estimatedTotalPoints: price });
   await canvas.runs.confirmWorkflowRun();
-  await vi.waitUntil(() => listStatuses().join() === 'completed,completed,canceled');
+  await vi.waitUntil(() => listStatuses()[1] === 'completed');
   expect(await studio.readCharge()).toBe(2 * price);
 });
 
-test('a retry asks before it makes anew what products that wait for it have already', async () => {
+test('a retry asks before it makes anew what waiting products have, and changes nothing when it is declined', async () => {
   draw(
     [makeNode('first', 'imageToImage', shot), makeNode('second', 'imageToImage', shot)],
     [makeEdge('queue.image > first.sourceImage'), makeEdge('first.image > second.sourceImage')],
@@ -1428,9 +1428,19 @@ test('a retry asks before it makes anew what products that wait for it have alre
   standIn.control.credits({ user: studio.userId, permanent: 9 * price });
   await canvas.runs.retryRunnerQueueItem(findBlocked()!);
   expect(canvas.store.get().runConfirmation).toMatchObject({ estimatedTotalPoints: 6 * price, isRetry: true });
+  canvas.runs.cancelWorkflowRun();
+
+  await canvas.runs.toggleQueueNodeImage('queue', findBlocked()!.sourcePath);
+  await canvas.runs.retryRunnerQueueItem(findBlocked()!);
+  expect(canvas.store.get().runConfirmation).toMatchObject({ estimatedTotalPoints: 4 * price });
+  canvas.runs.cancelWorkflowRun();
+  await studio.workflows.resumeForUser(studio.userId);
+  expect(studio.workflows.hasActiveWork()).toBe(false);
+
+  await canvas.runs.retryRunnerQueueItem(findBlocked()!);
   await canvas.runs.confirmWorkflowRun();
-  await vi.waitUntil(() => listStatuses().every((status) => status === 'completed'));
-  expect(await studio.readCharge()).toBe(8 * price);
+  await vi.waitUntil(() => listStatuses().toSorted().join() === 'canceled,completed,completed');
+  expect(await studio.readCharge()).toBe(6 * price);
 });
 
 test('what has stopped and was taken back is neither owed nor made', async () => {
