@@ -16,7 +16,7 @@ const templates = productShotPresets
 const templateSentences = new Set([...templates.flatMap(({ sentences }) => sentences), ...promptRules]);
 
 /** Models that are given no template id still receive its text, when the user has picked one, perhaps a little changed. */
-export function readBrief(prompt: string, presetId?: string): Brief {
+export function readBrief(prompt: string): Brief {
   const isBuilt = prompt.includes('【生成任务】');
   const own = prompt.matchAll(/^【(?:用户补充|风格要求|指定文案)】(.*)$/gm);
   const text = isBuilt ? Array.from(own, ([, line]) => line).join('\n') : prompt;
@@ -25,7 +25,7 @@ export function readBrief(prompt: string, presetId?: string): Brief {
     .map(({ id, sentences: known }) => ({ id, count: known.filter((one) => sentences.includes(one)).length }))
     .toSorted((one, other) => other.count - one.count);
   return {
-    presetId: template && template.count > 0 ? template.id : presetId,
+    presetId: template && template.count > 0 ? template.id : undefined,
     wishes: readWishes(sentences.flatMap((one) => (templateSentences.has(one) ? [] : readShotName(one))).join('')),
   };
 }

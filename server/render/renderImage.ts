@@ -13,7 +13,7 @@ import { inTurn } from './inTurn.ts';
 import { type Size, sizeForArea } from './pictureSize.ts';
 import { randomFrom } from './randomFrom.ts';
 import { prepareProduct } from './prepareProduct.ts';
-import { readBrief } from './readBrief.ts';
+import { type Brief, readBrief } from './readBrief.ts';
 import { fromRaster, readRaster, toLayer } from './Raster.ts';
 import { Refusal } from './Refusal.ts';
 import { chooseScene } from './scenes.ts';
@@ -33,22 +33,22 @@ export async function renderImage(request: ImageRequest): Promise<Buffer> {
     // It goes back to where it came from, with all its pixels and colours.
     return encodePicture(edited, format, () => encodePicture(edited, 'webp'));
   }
-  // Of a template only the text counts: each card of the canvas has one.
-  const { presetId = 'white-main', wishes } = readBrief(request.prompt);
+  const { presetId, wishes } = readBrief(request.prompt);
   const first = source || references.length > 0 ? '' : '添加商品图，';
-  const transparent = request.transparent || wantsCutOut(wishes, !first && presetId === 'white-main', first);
-  const picture = await photograph({ ...request, transparent });
+  // Only a template whose text was sent is in the way: each card of the canvas names one.
+  const canBe = !first && (!presetId || presetId === 'white-main');
+  const transparent = request.transparent || wantsCutOut(wishes, canBe, first);
+  const picture = await photograph({ ...request, transparent }, { presetId: presetId ?? request.presetId, wishes });
   return encodePicture(picture, transparent && format === 'jpeg' ? 'png' : format);
 }
 
 /** Of sets that take on a colour. */
 const toneHues = { warm: 32, cool: 212 };
 
-async function photograph(request: ImageRequest): Promise<Sharp> {
+async function photograph(request: ImageRequest, { presetId, wishes }: Brief): Promise<Sharp> {
   const { source, references, transparent, variant } = request;
   const size = sizeForArea(request.aspectRatio, request.area);
   const random = randomFrom(request.seed);
-  const { presetId, wishes } = readBrief(request.prompt, request.presetId);
   refuseImpossible(wishes, presetId);
   const [photo, mood] = source ? [source, ...references] : references;
   const template = sheetTemplates[presetId ?? ''] ?? (wishes.isTitled ? titledTemplate : undefined);

@@ -49,7 +49,7 @@ const draw = (order: {
 
 /** What is printed of an order as the page sends it. */
 function readPrinted(presetId: string, productBrief: string): string[] {
-  const brief = readBrief(buildProductShotPrompt({ presetId, productBrief, outputFormat: 'png' }), presetId);
+  const brief = readBrief(buildProductShotPrompt({ presetId, productBrief, outputFormat: 'png' }));
   refuseImpossible(brief.wishes, presetId);
   const { words, facts, measures } = brief.wishes;
   return [...words, ...facts, ...measures.map(({ value }) => value)];
