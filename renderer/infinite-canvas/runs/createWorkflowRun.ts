@@ -66,7 +66,7 @@ export function createWorkflowRun(
 
   async function withdrawOmitted(projectId: string): Promise<void> {
     const workflow = deriveWorkflow(store.get());
-    const leftOut = omitted.filter((item) => isLeftOut(workflow, item));
+    const leftOut = omitted.filter((item) => item.projectId === projectId && isLeftOut(workflow, item));
     omitted = [];
     // What only lacks a card keeps its place on the board: one may follow.
     const cardless = leftOut.filter((item) => lacksCard(workflow, item));
@@ -261,7 +261,6 @@ export function createWorkflowRun(
   /** Changes nothing. */
   function cancelWorkflowRun(): void {
     if (store.get().runConfirming) return;
-    omitted = [];
     store.set({ runConfirmation: null });
     showCanvasMessage(''); // it asked for the answer
   }
