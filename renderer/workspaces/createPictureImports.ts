@@ -62,34 +62,32 @@ export function createPictureImports(core: PageCore) {
   /** By open order: the photo that was last added for it. An order that is opened again is another object, and has none. */
   const additions = new WeakMap<AnyQueueItem, string>();
 
-  /** The order that is open to be changed, while no photo is chosen for it, or only the one that was refused. */
-  function findOrderWithoutPhoto(mediaType: WorkspaceMedia): string | undefined {
+  /** Whether no photo is chosen for an open order, or only the one that was refused. */
+  function lacksPhoto({ snapshot, editedFrom, order }: AnyQueueItem, mediaType: WorkspaceMedia): boolean {
     const chosen = findChosenPath(mediaType);
-    const lacksPhoto = ({ snapshot, editedFrom, order }: AnyQueueItem): boolean =>
-      chosen === null ||
-      (editedFrom === 'failed' && !order?.isUnpaid && chosen === snapshot.sourceImage?.sourceImagePath);
-    const order = findOpenOrder(mediaType);
-    return order && lacksPhoto(order) ? order.id : undefined;
+    const isOwn = chosen === snapshot.sourceImage?.sourceImagePath;
+    return chosen === null || (editedFrom === 'failed' && !order?.isUnpaid && isOwn);
   }
 
   async function importImages(
     load: () => Promise<{ images: ImportedImage[]; partialImport?: PartialImport }>,
     mediaType: WorkspaceMedia,
   ): Promise<void> {
-    const order = findOrderWithoutPhoto(mediaType);
-    const openOrder = findOpenOrder(mediaType);
+    const order = findOpenOrder(mediaType);
+    const lackedPhoto = order !== undefined && lacksPhoto(order, mediaType);
     showToast(uiTexts.importing);
     try {
       const { images, partialImport } = await forSameUser(core, load());
       const isAlone = images.length === 1 && !partialImport;
-      const isForOrder = isAlone && order !== undefined && order === findOrderWithoutPhoto(mediaType);
+      const open = findOpenOrder(mediaType);
+      const isForOrder = isAlone && lackedPhoto && open?.id === order.id && lacksPhoto(open, mediaType);
       if (images.length === 0) showToast(uiTexts.imageCanceled);
       else if (addImportedImages(images, mediaType)) showToast('商品主图已添加，并已切换到商品图生图。', 'success');
       else showToast(isForOrder ? photoExchanged : uiTexts.imageReady);
-      if (isAlone && openOrder) {
+      if (isAlone && order) {
         const path = images[0]!.sourceImagePath;
-        const isOwnChosen = findChosenPath(mediaType) === openOrder.snapshot.sourceImage?.sourceImagePath;
-        if (isForOrder || isOwnChosen) additions.set(openOrder, path);
+        const isOwnChosen = findChosenPath(mediaType) === order.snapshot.sourceImage?.sourceImagePath;
+        if (isForOrder || isOwnChosen) additions.set(order, path);
         if (isForOrder) store.set({ [mediaType === 'video' ? 'activeFirstFramePath' : 'activeImagePath']: path });
       }
       if (partialImport) tellPartialImport(partialImport);
