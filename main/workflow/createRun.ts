@@ -33,10 +33,11 @@ export function createRun(
 ): CanvasWorkflowRun {
   const { id: queueItemId, projectId, userId } = item;
   const whole = freezeWorkflow(readWorkflow(project), item);
-  if (agreed && !item.activeRunId && isCutOff(whole)) {
+  const begun = listBegun(steps);
+  if (agreed && begun.size === 0 && isCutOff(whole)) {
     throw new ObstacleError('price', '工作流中已没有要为它生成的节点，本项没有提交；请添加节点后重试。');
   }
-  const workflowSnapshot = agreed ? keepAgreed(whole, agreed, listBegun(steps)) : whole;
+  const workflowSnapshot = agreed ? keepAgreed(whole, agreed, begun) : whole;
   const createdAt = new Date().toISOString();
   return {
     id: createRunId(item, workflowSnapshot),

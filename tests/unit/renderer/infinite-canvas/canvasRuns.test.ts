@@ -1659,6 +1659,26 @@ test('products whose only card is deleted before they begin are not finished', a
   expect(await studio.readCharge()).toBe(5 * price);
 });
 
+test('products that waited for credits are not finished while their only card is replaced', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal', 'red', 'gold');
+  standIn.control.credits({ user: studio.userId, permanent: 0 });
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => findBlocked() && !studio.workflows.hasActiveWork());
+  standIn.control.credits({ user: studio.userId, permanent: 9 * price });
+  await canvas.runs.removeQueueNodeImage('queue', findBlocked()!.sourcePath);
+  canvas.stage.deleteCanvasNodes(['scene']);
+  await canvas.saving.saveInfiniteCanvas({ silent: true });
+  await studio.workflows.resumeForUser(studio.userId);
+  await expect.poll(listStatuses).toEqual(['blocked', 'blocked']);
+  addCard();
+  await canvas.runs.retryRunnerQueueItem(findBlocked()!);
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => listStatuses().join() === 'completed,completed');
+  expect(await studio.readCharge()).toBe(2 * price);
+});
+
 test('what was ordered before a text came comes after the death of the app', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
   await addPhotos('teal');
