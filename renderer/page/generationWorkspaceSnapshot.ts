@@ -7,7 +7,7 @@ import type {
 } from '../../shared/records/generation.ts';
 import type { ImportedImage } from '../../shared/records/images.ts';
 import type { ImageQuality } from '../../shared/records/models.ts';
-import { listFailedVideoJobs } from '../works/generationQueue.ts';
+import { isEdited, listFailedVideoJobs } from '../works/generationQueue.ts';
 import { jobErrorKey } from '../works/jobRecords.ts';
 import { clampOutputCount, pickActiveImagePath } from '../works/workspaceValues.ts';
 import type { ImageQueueItem, RatioAdaptationMode, VideoQueueItem } from '../works/queueRecords.ts';
@@ -123,6 +123,10 @@ export function buildGenerationWorkspaceSnapshot(state: AppState): GenerationWor
   };
 }
 
+/** An open entry whose photo was taken off has none at the next start either. */
+const readChosenPath = ({ activeImagePath, importedImages, queue }: GenerationWorkspaceSnapshot['image' | 'video']) =>
+  activeImagePath === null && queue.some(isEdited) ? null : pickActiveImagePath(activeImagePath, importedImages);
+
 /** The page's state for a snapshot. What a record lacks stays on the page as it is. */
 export function applyGenerationWorkspaceSnapshot({ image, video }: GenerationWorkspaceSnapshot): Partial<AppState> {
   const workspace: ImageWorkspace & VideoWorkspace = {
@@ -136,7 +140,7 @@ export function applyGenerationWorkspaceSnapshot({ image, video }: GenerationWor
     imageOutputCount: clampOutputCount(image.outputCount),
     imageCapability: image.generationCapability,
     importedImages: image.importedImages,
-    activeImagePath: pickActiveImagePath(image.activeImagePath, image.importedImages),
+    activeImagePath: readChosenPath(image),
     referenceImages: image.referenceImages,
     ratioAdaptationMode: image.ratioAdaptationMode,
     ratioAdaptedImages: image.ratioAdaptedImages,
@@ -156,7 +160,7 @@ export function applyGenerationWorkspaceSnapshot({ image, video }: GenerationWor
     videoResolution: video.resolution,
     videoAudio: video.enableAudio,
     firstFrames: video.importedImages,
-    activeFirstFramePath: pickActiveImagePath(video.activeImagePath, video.importedImages),
+    activeFirstFramePath: readChosenPath(video),
     activeVideoJob: video.activeJob,
     videoResults: video.sessionResults,
     dismissedVideoPaths: new Set(video.dismissedResultPaths),

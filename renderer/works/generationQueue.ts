@@ -90,6 +90,13 @@ export const countWaitingItems = (items: readonly AnyQueueItem[]): number =>
 /** Its parameters are open in the workspace: until they are saved there, nothing may change or start it. */
 export const isEdited = ({ editedFrom }: AnyQueueItem): boolean => editedFrom !== undefined;
 
+/** Whether the user has yet to say which photo an open entry gets, as after its own was taken off. */
+export const lacksChosenPhoto = (
+  items: readonly AnyQueueItem[],
+  photos: readonly ImportedImage[],
+  chosenPath: string | null,
+): boolean => chosenPath === null && photos.length > 0 && items.some(isEdited);
+
 /** Work that a sign-out or the end of the program would cut off. */
 export function hasUnfinishedItems(items: readonly AnyQueueItem[], jobs: readonly GenerationJob[]): boolean {
   return items.some((item) => judgeQueueItem(item, findItemJob(jobs, item)) !== 'over');

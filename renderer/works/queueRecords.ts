@@ -50,6 +50,8 @@ interface QueueItem<Snapshot> {
   order?: QueueOrder;
   /** While its parameters are open in the workspace: what it is again when they are left without saving. */
   editedFrom?: GenerationQueueStatus;
+  /** Photos were added beside it meanwhile: whose the next one is, only the user can say. */
+  hasOtherPhotos?: boolean;
   /** Its prompt has changed, and the cursor is still in it: half a sentence must not be ordered, at the next start either. */
   isBeingTyped?: boolean;
   jobId?: string;

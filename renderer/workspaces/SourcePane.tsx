@@ -72,8 +72,8 @@ export function SourcePane(props: SourcePaneProps) {
         onDrop(event);
       }}
     >
-      {activeImage ? (
-        <ChosenImages {...props} activeImage={activeImage} onChoose={choose} />
+      {activeImage || images.length > 0 ? (
+        <ChosenImages {...props} onChoose={choose} />
       ) : (
         <EmptySource {...props} onChoose={choose} />
       )}
@@ -114,12 +114,8 @@ function EmptySource({ texts, onChoose }: SourcePaneProps) {
   );
 }
 
-interface ChosenImagesProps extends SourcePaneProps {
-  activeImage: ImportedImage;
-}
-
-function ChosenImages(props: ChosenImagesProps) {
-  const { images, texts, onChoose, onClear } = props;
+function ChosenImages(props: SourcePaneProps) {
+  const { images, activeImage, texts, onChoose, onClear } = props;
   return (
     <>
       <header className={styles.head}>
@@ -132,7 +128,11 @@ function ChosenImages(props: ChosenImagesProps) {
         </Button>
       </header>
       <div className={styles.images}>
-        <ActiveImage {...props} />
+        {activeImage ? (
+          <ActiveImage {...props} image={activeImage} />
+        ) : (
+          <p className={classNames(styles.active, 'quiet')}>{uiTexts.choosePhoto}</p>
+        )}
         <div className={styles.addCard}>
           <ImageUp size={20} className="muted" aria-hidden />
           <strong>{texts.addTitle}</strong>
@@ -140,12 +140,12 @@ function ChosenImages(props: ChosenImagesProps) {
           <Button onClick={onChoose}>{uiTexts.selectImage}</Button>
         </div>
       </div>
-      {images.length > 1 && <ImageStrip {...props} />}
+      {(images.length > 1 || !activeImage) && <ImageStrip {...props} />}
     </>
   );
 }
 
-function ActiveImage({ activeImage: image, texts, onPreview, onRemove }: ChosenImagesProps) {
+function ActiveImage({ image, texts, onPreview, onRemove }: SourcePaneProps & { image: ImportedImage }) {
   const { width, height } = image.dimensions;
   return (
     <div className={styles.active}>
@@ -178,7 +178,7 @@ function ActiveImage({ activeImage: image, texts, onPreview, onRemove }: ChosenI
   );
 }
 
-function ImageStrip({ images, activeImage, texts, onSelect, onRemove }: ChosenImagesProps) {
+function ImageStrip({ images, activeImage, texts, onSelect, onRemove }: SourcePaneProps) {
   const stripRef = useRef<HTMLUListElement>(null);
   useSidewaysWheel(stripRef);
   useCardFocus(stripRef);
@@ -187,18 +187,18 @@ function ImageStrip({ images, activeImage, texts, onSelect, onRemove }: ChosenIm
       {images.map(({ sourceImagePath, previewDataUrl }, index) => (
         <li
           key={sourceImagePath}
-          ref={sourceImagePath === activeImage.sourceImagePath ? keepInSight : undefined}
+          ref={sourceImagePath === activeImage?.sourceImagePath ? keepInSight : undefined}
           className={styles.thumbnail}
         >
           <button
             type="button"
             aria-label={`选择${texts.picture} ${index + 1}`}
-            aria-pressed={sourceImagePath === activeImage.sourceImagePath}
+            aria-pressed={sourceImagePath === activeImage?.sourceImagePath}
             className={classNames(
               corners.around,
               corners.thumbnail,
               corners.opens,
-              sourceImagePath === activeImage.sourceImagePath && corners.chosen,
+              sourceImagePath === activeImage?.sourceImagePath && corners.chosen,
             )}
             onClick={() => onSelect(sourceImagePath)}
           >

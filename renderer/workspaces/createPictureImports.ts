@@ -16,13 +16,23 @@ import type { AnyQueueItem } from '../works/queueRecords.ts';
 export const generatedImageDragType = 'application/x-tovira-generated-image';
 
 const maxInputBytes = 100 * 1024 * 1024;
-const photoExchanged = '正在编辑的队列项改用刚添加的图片。';
 type WorkspaceMedia = 'image' | 'video';
 
 /** Brings the user's pictures onto the pages that make something of them, and takes them off again. */
 export function createPictureImports(core: PageCore) {
   const { store, bridge } = core;
   const { showToast, tellPartialImport } = core.notices;
+
+  const findOpenOrder = (mediaType: WorkspaceMedia): AnyQueueItem | undefined =>
+    store.get()[`${mediaType}Queue`].find(isEdited);
+
+  /** What is chosen as long as the user chooses nothing: for an open order its own photo, or none. */
+  function findDefaultPath(images: readonly ImportedImage[], mediaType: WorkspaceMedia): string | null {
+    const order = findOpenOrder(mediaType);
+    const ownPath = order?.snapshot.sourceImage?.sourceImagePath;
+    return images.find(({ sourceImagePath }) => !order || sourceImagePath === ownPath)?.sourceImagePath ?? null;
+  }
+
   /** Answers whether a text mode gave way to the mode that uses the pictures. */
   function addImportedImages(images: ImportedImage[], mediaType: WorkspaceMedia = 'image'): boolean {
     if (mediaType === 'video') {
@@ -30,7 +40,7 @@ export function createPictureImports(core: PageCore) {
         const frames = [...firstFrames, ...images];
         return {
           firstFrames: frames,
-          activeFirstFramePath: activeFirstFramePath ?? frames[0]?.sourceImagePath ?? null,
+          activeFirstFramePath: activeFirstFramePath ?? findDefaultPath(frames, mediaType),
           activeVideoJob: null,
           videoProgress: null,
         };
@@ -45,7 +55,7 @@ export function createPictureImports(core: PageCore) {
       : null;
     store.set({
       importedImages: imported,
-      activeImagePath: state.activeImagePath ?? imported[0]?.sourceImagePath ?? null,
+      activeImagePath: state.activeImagePath ?? findDefaultPath(imported, mediaType),
       activeImageJob: null,
       templateProgress: {},
       ...(capability && { imageCapability: capability, configPanel: null }),
@@ -53,42 +63,35 @@ export function createPictureImports(core: PageCore) {
     return capability !== null;
   }
 
-  const findChosenPath = (mediaType: WorkspaceMedia): string | null =>
-    store.get()[mediaType === 'video' ? 'activeFirstFramePath' : 'activeImagePath'];
-
-  const findOpenOrder = (mediaType: WorkspaceMedia): AnyQueueItem | undefined =>
-    store.get()[`${mediaType}Queue`].find(isEdited);
-
-  /** By open order: the photo that was last added for it. An order that is opened again is another object, and has none. */
-  const additions = new WeakMap<AnyQueueItem, string>();
-
-  /** Whether no photo is chosen for an open order, or only the one that was refused. */
-  function lacksPhoto({ snapshot, editedFrom, order }: AnyQueueItem, mediaType: WorkspaceMedia): boolean {
-    const chosen = findChosenPath(mediaType);
-    const isOwn = chosen === snapshot.sourceImage?.sourceImagePath;
-    return chosen === null || (editedFrom === 'failed' && !order?.isUnpaid && isOwn);
+  /** The open order, while it has no photo and got no others to choose from, or has only the one that was refused. */
+  function findOrderWithoutPhoto(mediaType: WorkspaceMedia): string | undefined {
+    const chosen = store.get()[mediaType === 'video' ? 'activeFirstFramePath' : 'activeImagePath'];
+    const item = findOpenOrder(mediaType);
+    if (!item) return undefined;
+    const { id, snapshot, editedFrom, order, hasOtherPhotos } = item;
+    const isRefused = editedFrom === 'failed' && !order?.isUnpaid && chosen === snapshot.sourceImage?.sourceImagePath;
+    return (chosen === null && !hasOtherPhotos) || isRefused ? id : undefined;
   }
 
   async function importImages(
     load: () => Promise<{ images: ImportedImage[]; partialImport?: PartialImport }>,
     mediaType: WorkspaceMedia,
   ): Promise<void> {
-    const order = findOpenOrder(mediaType);
-    const lackedPhoto = order !== undefined && lacksPhoto(order, mediaType);
+    const orderId = findOrderWithoutPhoto(mediaType);
     showToast(uiTexts.importing);
     try {
       const { images, partialImport } = await forSameUser(core, load());
       const isAlone = images.length === 1 && !partialImport;
-      const open = findOpenOrder(mediaType);
-      const isForOrder = isAlone && lackedPhoto && open?.id === order.id && lacksPhoto(open, mediaType);
+      const isForOrder = isAlone && orderId !== undefined && orderId === findOrderWithoutPhoto(mediaType);
       if (images.length === 0) showToast(uiTexts.imageCanceled);
       else if (addImportedImages(images, mediaType)) showToast('商品主图已添加，并已切换到商品图生图。', 'success');
-      else showToast(isForOrder ? photoExchanged : uiTexts.imageReady);
-      if (isAlone && order) {
-        const path = images[0]!.sourceImagePath;
-        const isOwnChosen = findChosenPath(mediaType) === order.snapshot.sourceImage?.sourceImagePath;
-        if (isForOrder || isOwnChosen) additions.set(order, path);
-        if (isForOrder) store.set({ [mediaType === 'video' ? 'activeFirstFramePath' : 'activeImagePath']: path });
+      else showToast(isForOrder ? '正在编辑的队列项改用刚添加的图片。' : uiTexts.imageReady);
+      if (isForOrder) {
+        store.set({ [mediaType === 'video' ? 'activeFirstFramePath' : 'activeImagePath']: images[0]!.sourceImagePath });
+      } else if (images.length > 0) {
+        const queue = `${mediaType}Queue` as const;
+        const note = (item: AnyQueueItem) => (isEdited(item) ? { ...item, hasOtherPhotos: true } : item);
+        store.set((state) => ({ [queue]: state[queue].map(note) }));
       }
       if (partialImport) tellPartialImport(partialImport);
     } catch (error) {
@@ -107,21 +110,10 @@ export function createPictureImports(core: PageCore) {
   }
 
   function removeImportedImage(path: string, mediaType: WorkspaceMedia = 'image'): void {
-    const order = findOpenOrder(mediaType);
-    // An open order lacks a photo then, until the next one comes. The first stands in for it: its own, or what was added.
-    const [own, added] =
-      order && [null, path].includes(findChosenPath(mediaType))
-        ? [order.snapshot.sourceImage?.sourceImagePath, additions.get(order)]
-        : [];
-    function without(images: ImportedImage[]): ImportedImage[] {
-      const rest = images.filter(({ sourceImagePath }) => sourceImagePath !== path);
-      const find = (wanted?: string) => rest.find(({ sourceImagePath }) => sourceImagePath === wanted);
-      const standIn = find(own) ?? find(added);
-      if (standIn && ![find(own), images[0]].includes(standIn)) showToast(photoExchanged);
-      return standIn ? [standIn, ...rest.filter((image) => image !== standIn)] : rest;
-    }
-    const nextActive = (active: string | null, [next]: ImportedImage[]): string | null =>
-      active === path ? (!order && next?.sourceImagePath) || null : active;
+    const without = (images: ImportedImage[]): ImportedImage[] =>
+      images.filter(({ sourceImagePath }) => sourceImagePath !== path);
+    const nextActive = (active: string | null, images: ImportedImage[]): string | null =>
+      active === path ? findDefaultPath(images, mediaType) : active;
     store.set((state) => {
       if (mediaType === 'video') {
         const firstFrames = without(state.firstFrames);

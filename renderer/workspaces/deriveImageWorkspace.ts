@@ -12,6 +12,7 @@ import type { AiRatioAdaptationTask, ImportedImage } from '../../shared/records/
 import type { ManagedImageModel } from '../../shared/records/models.ts';
 import { findBalance, canPay } from '../page/walletPoints.ts';
 import type { AppState, FailureEntry } from '../page/AppState.ts';
+import { uiTexts } from '../ui/uiTexts.ts';
 import { imageAspectRatioOptions, isCommerceRatio } from '../works/commerceAspectRatios.ts';
 import { imageModelDisplayName, imageQualityIds, qualityLabel, qualityOption } from '../works/displayNames.ts';
 import { importedImageName } from '../works/pictureNames.ts';
@@ -27,7 +28,7 @@ import {
   type ImageGenerationBlockInput,
   type ImageGenerationBlockReason,
 } from './confirmation/imageGenerationBlockReason.ts';
-import { findItemJob, hasActiveItems, isEdited } from '../works/generationQueue.ts';
+import { findItemJob, hasActiveItems, isEdited, lacksChosenPhoto } from '../works/generationQueue.ts';
 import { findImageJobWith } from '../works/jobRecords.ts';
 import { ratioAdaptationKey } from '../works/workspaceValues.ts';
 
@@ -76,6 +77,7 @@ export interface ImageWorkspaceFacts extends ImageModelFacts {
   isTextMode: boolean;
   isMultiReferenceMode: boolean;
   activeImage: ImportedImage | undefined;
+  isPhotoUnclear: boolean;
   inputImageCount: number;
   maxReferenceImages: number;
   sentReferenceCount: number;
@@ -221,6 +223,8 @@ export function deriveImageWorkspace(state: AppState): ImageWorkspaceFacts {
   const kind = capability && capabilityInputKind(capability);
   const activeImage = findActiveImage(state);
   const hasProductImage = activeImage !== undefined;
+  const isPhotoUnclear =
+    kind !== 'text' && lacksChosenPhoto(state.imageQueue, state.importedImages, state.activeImagePath);
   const sentReferenceCount = kind === 'multi_ref' ? listSentReferences(state).length : 0;
   const sizePresetId = isServerManaged ? resolveSizePresetId(model, state.imageSizePresetId) : undefined;
 
@@ -249,7 +253,7 @@ export function deriveImageWorkspace(state: AppState): ImageWorkspaceFacts {
       : { valid: false, message: '请先添加商品图。' };
   const blockInput: ImageGenerationBlockInput = {
     isGenerating: false, // a running generation blocks nothing: what is added waits in the queue
-    inputValidation,
+    inputValidation: isPhotoUnclear ? { valid: false, message: uiTexts.choosePhoto } : inputValidation,
     configuredProvider: model.isConfigured,
     selectedPresetCount: state.imagePresetIds.length,
     promptRequired,
@@ -273,6 +277,7 @@ export function deriveImageWorkspace(state: AppState): ImageWorkspaceFacts {
     isTextMode: kind === 'text',
     isMultiReferenceMode: kind === 'multi_ref',
     activeImage,
+    isPhotoUnclear,
     inputImageCount: kind === 'text' ? 0 : Number(hasProductImage) + sentReferenceCount,
     maxReferenceImages: countReferencePlaces(model),
     sentReferenceCount,
@@ -295,7 +300,7 @@ export function deriveImageWorkspace(state: AppState): ImageWorkspaceFacts {
       inputValidation: batchValidation,
       hasEnoughBalance: isPriced && canPay(balance, batchCost),
     }),
-    ratio: deriveRatioFacts(state, activeImage),
+    ratio: deriveRatioFacts(state, isPhotoUnclear ? undefined : activeImage),
   };
 }
 

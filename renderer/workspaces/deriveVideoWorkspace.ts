@@ -6,7 +6,7 @@ import { findBalance, canPay } from '../page/walletPoints.ts';
 import type { AppState } from '../page/AppState.ts';
 import { uiTexts } from '../ui/uiTexts.ts';
 import { videoModelDisplayName } from '../works/displayNames.ts';
-import { listFailedVideoJobs } from '../works/generationQueue.ts';
+import { lacksChosenPhoto, listFailedVideoJobs } from '../works/generationQueue.ts';
 import { jobErrorKey } from '../works/jobRecords.ts';
 import { resolveVideoAspectRatio, serverManagedVideoModels, snapVideoDuration } from '../works/workspaceValues.ts';
 
@@ -15,6 +15,7 @@ interface VideoWorkspaceFacts {
   model: ManagedVideoModel | undefined;
   modelName: string;
   activeFrame: ImportedImage | undefined;
+  isFrameUnclear: boolean;
   aspectRatioOptions: readonly string[];
   aspectRatio: string;
   durationSeconds: number;
@@ -51,6 +52,7 @@ export function deriveVideoWorkspace(state: AppState): VideoWorkspaceFacts {
   const cost = quote?.estimatedPoints ?? 0;
   const balance = findBalance(state.wallet);
   const activeFrame = findActiveFrame(state);
+  const isFrameUnclear = lacksChosenPhoto(state.videoQueue, state.firstFrames, state.activeFirstFramePath);
   const setupWarning = !model?.supportsImageToVideo
     ? uiTexts.videoUnsupported
     : model.enabled
@@ -69,6 +71,7 @@ export function deriveVideoWorkspace(state: AppState): VideoWorkspaceFacts {
     model,
     modelName: model?.displayName ?? videoModelDisplayName(state.videoProviderId, state.videoModelId),
     activeFrame,
+    isFrameUnclear,
     aspectRatioOptions: model?.aspectRatioMode === 'source' ? [firstFrameRatio] : (model?.aspectRatios ?? []),
     aspectRatio: fitVideoRatio(model, state.videoAspectRatio),
     durationSeconds: snapVideoDuration(model, state.videoDurationSeconds),
@@ -77,26 +80,23 @@ export function deriveVideoWorkspace(state: AppState): VideoWorkspaceFacts {
     balance,
     isModelReady,
     setupWarning,
-    canGenerate,
+    canGenerate: canGenerate && !isFrameUnclear,
     canBatchGenerate: canGenerate && canPay(balance, cost * state.firstFrames.length),
   };
 }
 
 /** What the user still has to set up, or none. */
 function videoSetupReason(state: AppState, frame: ImportedImage | undefined): string | undefined {
-  const { model, setupWarning } = deriveVideoWorkspace(state);
-  if (!frame) return '请先添加一张视频首帧。';
+  const { model, setupWarning, activeFrame, isFrameUnclear } = deriveVideoWorkspace(state);
+  if (!frame && !activeFrame) return '请先添加一张视频首帧。';
+  if (!frame && isFrameUnclear) return uiTexts.choosePhoto;
   if (!state.videoPrompt.trim()) return '请先填写视频生成提示词。';
   if (!model?.enabled || !model.supportsImageToVideo) return setupWarning || uiTexts.videoUnsupported;
   return undefined;
 }
 
 /** The first reason why `count` videos can't be made now, or none. */
-export function videoBlockReason(
-  state: AppState,
-  frame: ImportedImage | undefined = findActiveFrame(state),
-  count = 1,
-): string | undefined {
+export function videoBlockReason(state: AppState, frame?: ImportedImage, count = 1): string | undefined {
   const { cost, balance } = deriveVideoWorkspace(state);
   const { value: quote, isLoading, error } = state.videoQuote;
   const setupReason = videoSetupReason(state, frame);
@@ -107,7 +107,7 @@ export function videoBlockReason(
 }
 
 /** Whether the reason rests on what the cloud has said, and may have been overtaken. */
-export const isVideoRefusedByCloud = (state: AppState, frame = findActiveFrame(state), count = 1): boolean =>
+export const isVideoRefusedByCloud = (state: AppState, frame?: ImportedImage, count = 1): boolean =>
   !state.videoQuote.isLoading && !videoSetupReason(state, frame) && videoBlockReason(state, frame, count) !== undefined;
 
 /** The request for what is set up on the page now. Its key is made when it runs. */

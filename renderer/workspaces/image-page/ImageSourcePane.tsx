@@ -13,7 +13,7 @@ export function ImageSourcePane() {
   const { store, imageInputs } = usePage();
   const images = usePageState((state) => state.importedImages);
   const { activeImage, isTextMode } = useImageWorkspace((facts) => ({
-    activeImage: facts.activeImage,
+    activeImage: facts.isPhotoUnclear ? null : facts.activeImage,
     isTextMode: facts.isTextMode,
   }));
   const [isDropTarget, setDropTarget] = useState(false);

@@ -89,8 +89,9 @@ export function createImageQueueActions(
   /** Adds what is set up as a new entry, or saves it into the entry being edited. Answers whether that was possible. */
   function enqueueImageConfiguration(status: 'draft' | 'queued', openDialog = status === 'draft'): boolean {
     const image = findActiveImage(store.get());
-    if (status === 'queued' || editing.isRequeuedWhenSaved()) {
-      if (!ensureNotBlocked(deriveImageWorkspace(store.get()).blockReason, showBlockedReason)) return false;
+    const { isPhotoUnclear, blockReason } = deriveImageWorkspace(store.get());
+    if (status === 'queued' || editing.isRequeuedWhenSaved() || isPhotoUnclear) {
+      if (!ensureNotBlocked(blockReason, showBlockedReason)) return false;
       if (needsAiOutpaintConfirmation(image)) {
         void requestAiOutpaintQuote(image);
         return false;

@@ -128,7 +128,8 @@ export function createQueueEditing<Item extends AnyQueueItem>(
     }
     store.set(leaveEdit(kind, store.get()));
     const drafted = kind.returnItemToDraft(read(), id);
-    change(kind.write(drafted.map((entry) => (entry.id === id ? { ...entry, editedFrom: item.status } : entry))));
+    const opening = { editedFrom: item.status, hasOtherPhotos: undefined };
+    change(kind.write(drafted.map((entry) => (entry.id === id ? { ...entry, ...opening } : entry))));
     return item;
   }
 

@@ -66,7 +66,8 @@ export function createVideoQueueActions(core: PageCore, loadQuote: () => Promise
 
   /** Adds what is set up as a new entry, or saves it into the entry being edited. Answers whether that was possible. */
   function enqueueVideoConfiguration(status: 'draft' | 'queued', openDialog = status === 'draft'): boolean {
-    if (status === 'queued' && !isUnblocked()) return false;
+    const { isFrameUnclear } = deriveVideoWorkspace(store.get());
+    if ((status === 'queued' || isFrameUnclear) && !isUnblocked()) return false;
     editing.enqueue(buildVideoQueueSnapshot(), status, store.get().isGeneratingVideo);
     if (openDialog) store.set({ isVideoQueueOpen: true });
     return true;

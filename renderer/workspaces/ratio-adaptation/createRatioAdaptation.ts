@@ -9,6 +9,7 @@ import { deriveImageWorkspace, findActiveImage } from '../deriveImageWorkspace.t
 import { capabilityInputKind } from '../../works/generationModes.ts';
 import type { RatioAdaptationMode } from '../../works/queueRecords.ts';
 import { extendImageToAspectRatio, loadSourceImageElement } from './ratioExtension.ts';
+import { uiTexts } from '../../ui/uiTexts.ts';
 import { readImageUrl } from '../../works/readImageUrl.ts';
 import { ratioAdaptationKey } from '../../works/workspaceValues.ts';
 
@@ -93,6 +94,7 @@ export function createRatioAdaptation(core: PageCore) {
   async function applyRatioAdaptation(): Promise<void> {
     const image = findActiveImage(store.get());
     if (!image) return showToast('请先添加商品图。', 'warn');
+    if (deriveImageWorkspace(store.get()).isPhotoUnclear) return showToast(uiTexts.choosePhoto, 'warn');
     if (store.get().ratioAdaptationMode === 'ai-outpaint') return orders.requestAiOutpaintQuote(image);
     try {
       await prepareRatioAdaptation(image);

@@ -93,7 +93,7 @@ function readVideoPage(state: AppState) {
   const facts = deriveVideoWorkspace(state);
   const { model } = facts;
   return {
-    activeImage: facts.activeFrame,
+    activeImage: facts.isFrameUnclear ? null : facts.activeFrame,
     importedImages: state.firstFrames,
     providerId: model?.providerId ?? state.videoProviderId,
     modelId: model?.modelId ?? state.videoModelId,

@@ -2,6 +2,10 @@ import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { AppState } from '../../../renderer/page/AppState.ts';
+import {
+  applyGenerationWorkspaceSnapshot,
+  buildGenerationWorkspaceSnapshot,
+} from '../../../renderer/page/generationWorkspaceSnapshot.ts';
 import { PageReference, usePageState } from '../../../renderer/page/usePage.ts';
 import {
   buildImageGenerationRequest,
@@ -9,7 +13,8 @@ import {
 } from '../../../renderer/workspaces/deriveImageWorkspace.ts';
 import { ImageConfigPane } from '../../../renderer/workspaces/image-page/ImageConfigPane.tsx';
 import type { ImageQueueItem } from '../../../renderer/works/queueRecords.ts';
-import type { ImportedImage } from '../../../shared/records/images.ts';
+import { ratioAdaptationKey } from '../../../renderer/works/workspaceValues.ts';
+import type { AiRatioAdaptationTask, ImportedImage } from '../../../shared/records/images.ts';
 import { createGate } from '../../doubles/createGate.ts';
 import { ben, createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
 
@@ -185,39 +190,51 @@ test('the first picture left takes the place of the removed one', async () => {
   expect(store.get().activeImagePath).toBe(images[0]!.sourceImagePath);
 });
 
+/** The photos of one of the two pages, one of them in an order that waits. */
+async function openOrder(media: 'image' | 'video', photos: ImportedImage[], ordered: ImportedImage) {
+  const page = await openInputs({
+    importedImages: photos,
+    activeImagePath: ordered.sourceImagePath,
+    firstFrames: photos,
+    activeFirstFramePath: ordered.sourceImagePath,
+  });
+  const { store, imageInputs, imageGeneration, videoGeneration, picked } = page;
+  const isImage = media === 'image';
+  const readQueue = () => store.get()[`${media}Queue`];
+  const save = (): boolean =>
+    isImage ? imageGeneration.enqueueImageConfiguration('draft') : videoGeneration.enqueueVideoConfiguration('draft');
+  save();
+  const { id } = readQueue()[0]!;
+  return {
+    ...page,
+    save,
+    open: () => (isImage ? imageGeneration.editImageQueueItem(id) : videoGeneration.editVideoQueueItem(id)),
+    add: (...added: ImportedImage[]): Promise<void> => {
+      picked.splice(0, Infinity, ...added);
+      return imageInputs.selectAndImportImages(media);
+    },
+    choose: ({ sourceImagePath: path }: ImportedImage) =>
+      isImage ? imageInputs.selectActiveImage(path) : store.set({ activeFirstFramePath: path }),
+    remove: ({ sourceImagePath: path }: ImportedImage) => imageInputs.removeImportedImage(path, media),
+    listOrdered: () => readQueue().map(({ snapshot }) => snapshot.request.sourceImagePath),
+  };
+}
+
 test.each(['image', 'video'] as const)(
   'one photo that is added while an order is open belongs to that order, and several are new products (%s)',
   async (media) => {
     const [other, refused, better] = ['other', 'refused', 'better'].map((name) => createImage(name));
-    const products = [other!, refused!];
-    const { store, imageInputs, imageGeneration, videoGeneration, picked } = await openInputs({
-      importedImages: products,
-      activeImagePath: refused!.sourceImagePath,
-      firstFrames: products,
-      activeFirstFramePath: refused!.sourceImagePath,
-    });
-    const save = (): unknown =>
-      media === 'image'
-        ? imageGeneration.enqueueImageConfiguration('draft')
-        : videoGeneration.enqueueVideoConfiguration('draft');
-    const readQueue = () => store.get()[`${media}Queue`];
-    const readOrdered = () => readQueue().map(({ snapshot }) => snapshot.request.sourceImagePath);
-    save();
-    const { id } = readQueue()[0]!;
-    const open = (): void =>
-      media === 'image' ? imageGeneration.editImageQueueItem(id) : videoGeneration.editVideoQueueItem(id);
+    const { open, remove, add, save, listOrdered } = await openOrder(media, [other!, refused!], refused!);
     open();
-    imageInputs.removeImportedImage(refused!.sourceImagePath, media);
-    picked.splice(0, 1, better!);
-    await imageInputs.selectAndImportImages(media);
+    remove(refused!);
+    await add(better!);
     save();
-    expect(readOrdered()).toEqual([better!.sourceImagePath]);
+    expect(listOrdered()).toEqual([better!.sourceImagePath]);
 
     open();
-    picked.splice(0, 1, createImage('bag'), createImage('hat'));
-    await imageInputs.selectAndImportImages(media);
+    await add(createImage('bag'), createImage('hat'));
     save();
-    expect(readOrdered()).toEqual([better!.sourceImagePath]);
+    expect(listOrdered()).toEqual([better!.sourceImagePath]);
   },
 );
 
@@ -247,35 +264,45 @@ test.each<[order: string, entry: Partial<ImageQueueItem>, isTakenOff: boolean, c
   },
 );
 
-test('an order whose photo is taken off, and no other, gets the one that was added, or the next one that comes', async () => {
-  const [first, other, own, added, better] = ['first', 'other', 'own', 'added', 'better'].map((name) =>
-    createImage(name),
-  );
-  const { store, imageInputs, imageGeneration, picked } = await openInputs({
-    importedImages: [first!, other!, own!],
-    activeImagePath: own!.sourceImagePath,
-  });
-  imageGeneration.enqueueImageConfiguration('draft');
-  const { id } = store.get().imageQueue[0]!;
-  const add = (photo: ImportedImage): Promise<void> => {
-    picked.splice(0, 1, photo);
-    return imageInputs.selectAndImportImages();
-  };
-  const readOrdered = (): string | undefined => buildImageGenerationRequest(store.get()).sourceImagePath;
-  imageGeneration.editImageQueueItem(id);
-  await add(added!);
-  imageInputs.selectActiveImage(other!.sourceImagePath);
-  imageInputs.removeImportedImage(other!.sourceImagePath);
-  expect(readOrdered()).toBe(own!.sourceImagePath);
-  imageInputs.removeImportedImage(own!.sourceImagePath);
-  expect(store.get().toast.text).toBe('正在编辑的队列项改用刚添加的图片。');
-  expect(readOrdered()).toBe(added!.sourceImagePath);
-  await add(better!);
-  expect(readOrdered()).toBe(better!.sourceImagePath);
-  await add(other!);
-  imageInputs.selectActiveImage(other!.sourceImagePath);
-  imageInputs.removeImportedImage(other!.sourceImagePath);
-  expect(readOrdered()).toBe(better!.sourceImagePath);
+test.each(['image', 'video'] as const)(
+  'an open order has its own photo or the one that is chosen, and where neither is there the user is asked (%s)',
+  async (media) => {
+    const [first, own, better, next] = ['first', 'own', 'better', 'next'].map((name) => createImage(name));
+    const { store, open, add, choose, remove, save, listOrdered } = await openOrder(media, [first!, own!], own!);
+    open();
+    await add(better!);
+    choose(first!);
+    remove(first!);
+    expect(save()).toBe(true);
+    expect(listOrdered()).toEqual([own!.sourceImagePath]);
+
+    open();
+    await add(next!);
+    remove(own!);
+    expect(save()).toBe(false);
+    expect(store.get().toast.text).toBe('请先点选这个队列项要用的图片。');
+    store.set(applyGenerationWorkspaceSnapshot(buildGenerationWorkspaceSnapshot(store.get()))); // the next start
+    await add(first!);
+    expect(save()).toBe(false);
+    choose(better!);
+    expect(save()).toBe(true);
+    expect(listOrdered()).toEqual([better!.sourceImagePath]);
+  },
+);
+
+test('no extension is ordered for a photo that nobody has chosen, and a text needs none', async () => {
+  const [first, own] = ['first', 'own'].map((name) => createImage(name));
+  const { store, open, remove, save, ratioAdaptation } = await openOrder('image', [first!, own!], own!);
+  open();
+  remove(own!);
+  const key = ratioAdaptationKey(first!.sourceImagePath, store.get().imageAspectRatio, 'ai-outpaint');
+  store.set({ outpaintTasks: { [key]: { id: 'task', status: 'failed' } as AiRatioAdaptationTask } });
+  ratioAdaptation.setRatioAdaptationMode('ai-outpaint');
+  await ratioAdaptation.applyRatioAdaptation();
+  await ratioAdaptation.retryAiOutpaintTask();
+  expect(store.get().toast.text).toBe('请先点选这个队列项要用的图片。');
+  store.set({ imageCapability: 'text_to_image_single' });
+  expect(save()).toBe(true);
 });
 
 test('a photo that is still on its way when an order is opened does not become its photo', async () => {
