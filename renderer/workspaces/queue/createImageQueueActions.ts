@@ -20,6 +20,7 @@ import {
   generationCapabilityOrder,
   resolveCapabilityForOutputCount,
 } from '../../works/generationModes.ts';
+import { isEdited } from '../../works/generationQueue.ts';
 import { createSecondLook } from '../confirmation/createSecondLook.ts';
 import {
   ensureNotBlocked,
@@ -109,7 +110,8 @@ export function createImageQueueActions(
     if (state.ratioAdaptationMode === 'ai-outpaint' && !isTextMode) {
       const next = state.importedImages.find(needsAiOutpaintConfirmation);
       if (next) {
-        store.set({ activeImagePath: next.sourceImagePath });
+        // An open entry would get it.
+        if (!state.imageQueue.some(isEdited)) store.set({ activeImagePath: next.sourceImagePath });
         showToast('全部排队前需逐张确认 AI 扩图报价；正在准备下一张待适配商品图。', 'warn');
         void requestAiOutpaintQuote(next);
         return;

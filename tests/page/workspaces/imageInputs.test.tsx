@@ -305,6 +305,18 @@ test('no extension is ordered for a photo that nobody has chosen, and a text nee
   expect(save()).toBe(true);
 });
 
+test('an open order keeps its photo while the others are extended for a batch', async () => {
+  const [first, own] = ['first', 'own'].map((name) => createImage(name));
+  const { store, open, save, listOrdered, imageGeneration } = await openOrder('image', [first!, own!], own!);
+  open();
+  store.set({ imagePrompt: '杯子', imageAspectRatio: '16:9', ratioAdaptationMode: 'ai-outpaint' });
+  imageGeneration.requestMultiProductBatch();
+  imageGeneration.confirmImageGeneration();
+  expect(store.get().toast.text).toMatch('正在准备下一张');
+  save();
+  expect(listOrdered()).toEqual([own!.sourceImagePath]);
+});
+
 test('a photo that is still on its way when an order is opened does not become its photo', async () => {
   const gate = createGate();
   const { page } = openTestPage({ selectImages: () => gate.opened.then(() => [createImage('next')]) });
