@@ -19,16 +19,17 @@ export interface FolderChooserContent {
   names: string[];
   /** What went wrong with the last step. */
   problem?: string;
+  /** The path that was typed for it: whoever presses the button again still means that. */
+  wanted?: string;
 }
 
 export type DialogContent = { messageBox: MessageBoxOptions } | { folderChooser: FolderChooserContent };
 
 export type FolderStep =
-  /** Relative to the folder that is shown, or absolute. */
-  | { open: string }
+  /** Relative to the folder that is shown, or absolute. One that is chosen ends the dialog if it opens. */
+  | { open: string; isChosen?: true }
   /** A new folder of this name. */
-  | { create: string }
-  | { choose: string };
+  | { create: string };
 
 /** What the script offers. */
 export interface ShellDialog {

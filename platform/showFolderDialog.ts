@@ -8,7 +8,7 @@ import type { FolderChooserContent, FolderStep } from './dialogContent.ts';
 import type { DialogHost } from './DialogHost.ts';
 import { listDrives } from './listDrives.ts';
 
-type Listing = Pick<FolderChooserContent, 'folder' | 'names' | 'problem'>;
+type Listing = Pick<FolderChooserContent, 'folder' | 'names' | 'problem' | 'wanted'>;
 
 /** A network drive that sleeps needs a while; one that is gone never answers. */
 const patience = 5000;
@@ -51,19 +51,19 @@ function findTarget(folder: string, path: string): string {
 }
 
 async function takeStep(listing: Listing, step: FolderStep): Promise<Listing> {
+  const isNew = 'create' in step;
+  // Windows makes folders whose names end with dots, and opens none of them.
+  const target = isNew
+    ? join(listing.folder, step.create.replace(/[. ]+$/, ''))
+    : findTarget(listing.folder, step.open);
   try {
-    if ('open' in step) return await listFolder(findTarget(listing.folder, step.open));
-    if (!('create' in step)) return listing;
-    // Windows makes folders whose names end with dots, and opens none of them.
-    const created = join(listing.folder, step.create.replace(/[. ]+$/, ''));
-    if (dirname(created) !== resolve(listing.folder)) throw new Error('The name is a path.');
-    await mkdir(created);
-    return await listFolder(created);
+    if (isNew && dirname(target) !== resolve(listing.folder)) throw new Error('The name is a path.');
+    if (isNew) await mkdir(target);
+    return await listFolder(target);
   } catch {
-    return {
-      ...listing,
-      problem: 'open' in step ? '无法打开这个文件夹。' : '无法在这里新建这个文件夹，请换个名称或位置。',
-    };
+    const problem = isNew ? '无法在这里新建这个文件夹，请换个名称或位置。' : '无法打开这个文件夹。';
+    const isTyped = isNew || !listing.names.includes(step.open);
+    return { ...listing, problem, ...(isTyped && { wanted: target }) };
   }
 }
 
@@ -74,8 +74,9 @@ export async function showFolderDialog(dialog: DialogHost, title: string, startF
     for (;;) {
       const step = await dialog.ask({ folderChooser: { title, ...listing } });
       if (step === null || typeof step === 'number') return '';
-      if ('choose' in step) return step.choose;
+      if ('isChosen' in step && step.open === listing.folder) return listing.folder;
       listing = await takeStep({ folder: listing.folder, names: listing.names }, step);
+      if ('isChosen' in step && !listing.problem) return listing.folder;
     }
   } finally {
     await dialog.close();

@@ -5,11 +5,11 @@ const newFolderName = '新建文件夹';
 
 /** The folders of one folder; each step is told, and shown again with what it led to. */
 export function createFolderChooser(
-  { title, folder, names, problem }: FolderChooserContent,
+  { title, folder, names, problem, wanted }: FolderChooserContent,
   answer: (step: FolderStep | null) => void,
 ): HTMLElement {
   const path = createElement('input', {
-    value: folder,
+    value: wanted ?? folder,
     ariaLabel: '文件夹路径',
     placeholder: '此电脑',
     spellcheck: false,
@@ -21,7 +21,7 @@ export function createFolderChooser(
   );
   const list = createElement('div', { className: 'list' }, ...rows);
   if (!names.length) list.append(createElement('p', {}, '这里没有其他文件夹。'));
-  (rows[0] ?? path).autofocus = true;
+  (wanted === undefined && rows[0] ? rows[0] : path).autofocus = true;
   list.addEventListener('keydown', (event) => {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (event.key === 'Backspace') answer({ open: '..' });
@@ -43,6 +43,14 @@ export function createFolderChooser(
     });
     list.prepend(row);
     name.select();
+    path.value = folder; // there it will be
+  };
+
+  /** What was typed last counts, also without Enter; the name that a new folder is offered was not. */
+  const choose = () => {
+    const name = list.querySelector('input')?.value.trim();
+    const isNamed = name && name !== newFolderName && path.value === folder;
+    answer(isNamed ? { create: name } : { open: path.value, isChosen: true });
   };
 
   return createElement(
@@ -66,11 +74,7 @@ export function createFolderChooser(
       {},
       createElement('button', { className: 'plain', disabled: !folder, onclick: askForName }, newFolderName),
       createElement('button', { onclick: () => answer(null) }, '取消'),
-      createElement(
-        'button',
-        { className: 'primary', disabled: !folder, onclick: () => answer({ choose: folder }) },
-        '选择此文件夹',
-      ),
+      createElement('button', { className: 'primary', disabled: !folder, onclick: choose }, '选择此文件夹'),
     ),
   );
 }

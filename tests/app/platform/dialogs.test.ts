@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdir, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -61,25 +61,30 @@ test('withdraws the dialog of a page that was busy for too long', async () => {
   expect(await app.page.evaluate(() => globalThis.dialogLife)).toEqual(['drawn', 'withdrawn']);
 });
 
-test('chooses a folder, also through a link, and makes a new one', async () => {
+test('chooses a folder, also by its path or through a link, and makes a new one', async () => {
   await mkdir(join(app.folder, '别处/成片'), { recursive: true });
   await symlink(join(app.folder, '别处/成片'), join(app.folder, '成片'));
   const chosen = app.shell.showFolderDialog(app.window, '选择默认导出文件夹');
   expect(await app.shell.showFolderDialog(app.window, '选择默认导出文件夹')).toBe(''); // the second of a double click
   const path = app.page.getByLabel('文件夹路径');
+  const choose = app.page.getByRole('button', { name: '选择此文件夹' });
   await path.fill(join(app.folder, 'missing'));
-  await path.press('Enter');
+  await choose.click();
   await app.page.getByText('无法打开这个文件夹。').waitFor();
+  expect(await path.inputValue()).toBe(join(app.folder, 'missing')); // a second click chooses nothing else
   await path.fill(app.folder);
   await path.press('Enter');
   await app.page.getByRole('button', { name: '成片' }).click();
   await app.page.getByText('这里没有其他文件夹。').waitFor();
   await app.page.getByRole('button', { name: '新建文件夹' }).click();
   await app.page.getByLabel('新文件夹的名称').fill('十二月');
-  await app.page.keyboard.press('Enter');
+  await choose.click();
   await vi.waitUntil(async () => (await path.inputValue()).endsWith('十二月'));
-  await app.page.getByRole('button', { name: '选择此文件夹' }).click();
-  expect(await chosen).toBe(join(app.folder, '成片', '十二月'));
+  await app.page.getByRole('button', { name: '新建文件夹' }).click();
+  await path.fill(join(app.folder, '别处'));
+  await choose.click();
+  expect(await chosen).toBe(join(app.folder, '别处'));
+  expect(await readdir(join(app.folder, '成片'))).toEqual(['十二月']);
 });
 
 test('gives way to the question whether the window may close', async () => {
