@@ -25,7 +25,7 @@ export const uiTexts = {
   deleteImage: '删除图片',
   previewCurrentImage: '预览原图',
   clickOrDragUpload: '点击添加图片，或把产品图拖到这里',
-  choosePhoto: '请先点选这个队列项要用的图片。',
+  choosePhoto: '请先点选一张缩略图，作为这个队列项要用的图片。',
   errors: '个错误',
   model: '模型',
   outputCount: '张数',

@@ -182,12 +182,14 @@ function ImageStrip({ images, activeImage, texts, onSelect, onRemove }: SourcePa
   const stripRef = useRef<HTMLUListElement>(null);
   useSidewaysWheel(stripRef);
   useCardFocus(stripRef);
+  // While none is chosen, the newest is the likeliest.
+  const shown = activeImage ?? images.at(-1);
   return (
     <ul ref={stripRef} className={classNames(styles.strip, fading.edges)} aria-label={texts.list}>
       {images.map(({ sourceImagePath, previewDataUrl }, index) => (
         <li
           key={sourceImagePath}
-          ref={sourceImagePath === activeImage?.sourceImagePath ? keepInSight : undefined}
+          ref={sourceImagePath === shown?.sourceImagePath ? keepInSight : undefined}
           className={styles.thumbnail}
         >
           <button

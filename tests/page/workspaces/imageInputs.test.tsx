@@ -280,7 +280,7 @@ test.each(['image', 'video'] as const)(
     await add(next!);
     remove(own!);
     expect(save()).toBe(false);
-    expect(store.get().toast.text).toBe('请先点选这个队列项要用的图片。');
+    expect(store.get().toast.text).toBe('请先点选一张缩略图，作为这个队列项要用的图片。');
     store.set(applyGenerationWorkspaceSnapshot(buildGenerationWorkspaceSnapshot(store.get()))); // the next start
     await add(first!);
     expect(save()).toBe(false);
@@ -300,7 +300,7 @@ test('no extension is ordered for a photo that nobody has chosen, and a text nee
   ratioAdaptation.setRatioAdaptationMode('ai-outpaint');
   await ratioAdaptation.applyRatioAdaptation();
   await ratioAdaptation.retryAiOutpaintTask();
-  expect(store.get().toast.text).toBe('请先点选这个队列项要用的图片。');
+  expect(store.get().toast.text).toBe('请先点选一张缩略图，作为这个队列项要用的图片。');
   store.set({ imageCapability: 'text_to_image_single' });
   expect(save()).toBe(true);
 });
