@@ -187,6 +187,7 @@ const workflowNode = shape<WorkflowNode>()('id kind title x y width height', {
   status: nodeStatus,
   queueImageNames: membersOf(text),
   resultProducts: membersOf(text),
+  resultWishes: membersOf(text),
   resultPoints: membersOf(number),
   orderedModel: shape<OrderedModel>()('insteadOf', each(text, 'insteadOf providerId modelId quality sizePresetId')),
   sourceDimensions: dimensions,

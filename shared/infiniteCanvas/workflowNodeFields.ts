@@ -42,6 +42,7 @@ const fieldKinds = {
   filledOrders: 'run',
   runProduct: 'work',
   resultProducts: 'work',
+  resultWishes: 'work',
   resultPoints: 'work',
   resultPath: 'work',
   resultPaths: 'work',

@@ -84,6 +84,8 @@ export interface WorkflowNode {
   runProduct?: string;
   /** The products that its results were made for, by the names of the files. */
   resultProducts?: Record<string, string>;
+  /** What they were to show, likewise: equal where the same was asked for, however often. */
+  resultWishes?: Record<string, string>;
   /** What they have cost, by the names of the files; that of a text by no name. */
   resultPoints?: Record<string, number>;
   jobId?: string;

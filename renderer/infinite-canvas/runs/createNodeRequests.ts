@@ -9,7 +9,7 @@ import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflo
 import { askForPrice } from '../../works/askForPrice.ts';
 import { isActiveJob } from '../../works/jobRecords.ts';
 import type { CanvasContext, LocalNodeGeneration } from '../CanvasContext.ts';
-import { isFilled, isVideoOrder, listNodeOrders, type NodeOrder } from './listNodeOrders.ts';
+import { describeWish, isFilled, isVideoOrder, listNodeOrders, type NodeOrder } from './listNodeOrders.ts';
 import { collectUpstreamImages } from './nodeInputs.ts';
 import { findPictureProduct, nameFile } from './productResults.ts';
 import { listTextNodeModels, resolveTextNodeModel } from './textNodeModels.ts';
@@ -72,18 +72,18 @@ export function createNodeRequests({ store, bridge, localGenerations, showCanvas
     const { node, earlierJobs, mayOrder, onResults } = run;
     const useful = earlierJobs.filter((job) => isActiveJob(job) || hasResults(job));
     const filledOrders: string[] = [];
+    const earlierWishes = await recallWishes(node);
     for (const job of useful) {
       const ended = isActiveJob(job) ? await placeOrder(run, job.request, job.id) : job;
       // The settings may have been changed since.
       const { resultPath, resultPaths, resultMediaType, jobId, resultPoints } = readResults(node, ended, job.request);
       filledOrders.push(job.request.idempotencyKey!);
-      const resultProducts = nameProducts(run, ended, job.request);
       onResults({
+        ...describeResults(run, ended, earlierWishes),
         resultPath,
         resultPaths,
         resultMediaType,
         resultPoints,
-        resultProducts,
         jobId,
         filledOrders: [...filledOrders],
       });
@@ -103,7 +103,7 @@ export function createNodeRequests({ store, bridge, localGenerations, showCanvas
       if (isThrownAway(job)) continue;
       const results = readResults(node, job, order);
       filledOrders.push(order.idempotencyKey!);
-      onResults({ ...results, resultProducts: nameProducts(run, job, order), filledOrders: [...filledOrders] });
+      onResults({ ...results, ...describeResults(run, job, earlierWishes), filledOrders: [...filledOrders] });
     }
   }
 
@@ -141,9 +141,23 @@ export function createNodeRequests({ store, bridge, localGenerations, showCanvas
   }
 
   async function isOpen({ idempotencyKey }: NodeOrder): Promise<boolean> {
-    const { listHistory }: Partial<LensmoraApi> = bridge;
-    const jobs = (await listHistory?.('without-prompts').catch(() => [])) ?? [];
+    const jobs = await listJobs();
     return jobs.some((job) => isActiveJob(job) && job.request.idempotencyKey === idempotencyKey);
+  }
+
+  /** What the pictures that earlier versions have made were to show, only the history knows. */
+  async function recallWishes(node: WorkflowNode): Promise<Record<string, string>> {
+    const { resultPath, resultPaths = [resultPath], resultWishes } = node;
+    if (resultWishes || !resultPath) return {};
+    const makers = (await listJobs()).filter(({ results }) =>
+      results.some((result) => 'imagePath' in result && resultPaths.includes(result.imagePath)),
+    );
+    return Object.assign({}, ...makers.map(nameWishes)) as Record<string, string>;
+  }
+
+  async function listJobs(): Promise<GenerationJob[]> {
+    const { listHistory }: Partial<LensmoraApi> = bridge;
+    return (await listHistory?.('without-prompts').catch(() => [])) ?? [];
   }
 
   return { executeTextNode, executeGenerationNode };
@@ -155,11 +169,21 @@ function tellMissing({ title }: WorkflowNode, count: number, jobs: readonly Gene
   throw new Error(`${title} 上次运行被中断，还差 ${count} 次生成；再次运行只会补上这些。${failure}`);
 }
 
-/** The results of a job with the product that they were made for, whichever is shown by now. */
-function nameProducts({ node, nodes }: LocalNodeRun, job: GenerationJob, order: NodeOrder): Record<string, string> {
-  const product = node.runProduct ?? findPictureProduct(order.sourceImagePath, nodes);
-  const paths = job.results.map((result) => ('videoPath' in result ? result.videoPath : result.imagePath));
-  return product ? Object.fromEntries(paths.map((path) => [nameFile(path), product])) : {};
+/** Which product the results of a job were made for, whichever is shown by now, and what they were to show. */
+function describeResults(
+  { node, nodes }: LocalNodeRun,
+  job: GenerationJob,
+  earlierWishes: Record<string, string>,
+): Partial<WorkflowNode> {
+  const product = node.runProduct ?? findPictureProduct(job.request.sourceImagePath, nodes);
+  return { resultProducts: nameResults(job, product), resultWishes: { ...earlierWishes, ...nameWishes(job) } };
+}
+
+const nameWishes = (job: GenerationJob): Record<string, string> => nameResults(job, describeWish(job.request));
+
+function nameResults({ results }: GenerationJob, fact: string | undefined): Record<string, string> {
+  const paths = results.map((result) => ('videoPath' in result ? result.videoPath : result.imagePath));
+  return fact ? Object.fromEntries(paths.map((path) => [nameFile(path), fact])) : {};
 }
 
 function readResults({ title }: WorkflowNode, job: GenerationJob, order: NodeOrder): Partial<WorkflowNode> {

@@ -6,6 +6,7 @@ import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflo
 import type { InfiniteCanvasWorkspaceProps } from '../InfiniteCanvasWorkspaceProps.ts';
 import { listNodeModelOptions, resolveNodeImageChoice } from '../nodes/nodeModelOptions.ts';
 import { collectUpstreamImages, listProductPhotos, resolveUpstreamPrompt } from './nodeInputs.ts';
+import { nameFile } from './productResults.ts';
 
 export type NodeOrder = ProductShotRequest | VideoGenerationRequest;
 
@@ -60,9 +61,22 @@ function createVideoOrder(
 
 /** The same order of the same run has the same key, also after a restart. */
 function nameOrder<Order extends NodeOrder>({ runId }: WorkflowNode, order: Order): Order {
-  let digest = 0;
-  for (const character of JSON.stringify(order)) digest = (Math.imul(digest, 31) + character.codePointAt(0)!) >>> 0;
-  return { ...order, idempotencyKey: `${runId}:${digest.toString(36)}` };
+  return { ...order, idempotencyKey: `${runId}:${digest(order)}` };
+}
+
+function digest(value: unknown): string {
+  let sum = 0;
+  for (const character of JSON.stringify(value)) sum = (Math.imul(sum, 31) + character.codePointAt(0)!) >>> 0;
+  return sum.toString(36);
+}
+
+/** What a picture is to show, however many are made of it: the same on every computer. */
+export function describeWish(order: NodeOrder): string | undefined {
+  if (isVideoOrder(order)) return undefined;
+  const { sourceImagePath, referenceImagePaths = [], productBrief, presetIds, aspectRatio } = order;
+  const { providerId, modelId, quality, sizePresetId } = order;
+  const pictures = [sourceImagePath, ...referenceImagePaths].map(nameFile);
+  return digest([pictures, productBrief, presetIds, aspectRatio, providerId, modelId, quality, sizePresetId]);
 }
 
 /** Whether its key is among those of orders; a repeated try has a number behind it. */

@@ -30,10 +30,7 @@ export function applyLocalNodeRun<Project extends Pick<OpenCanvasProject, 'workf
   return { ...project, workflowNodes, updatedAt };
 }
 
-/**
- * New pictures stand behind the earlier ones, and what the user chose stays; a first picture is chosen by itself. Once the
- * products have results of their own, that goes for the first of each, and each keeps its film.
- */
+/** New pictures stand behind the earlier ones; once the products have results of their own, each keeps its film. */
 export function addResultsToNode(
   node: WorkflowNode,
   results: Partial<WorkflowNode>,
@@ -42,9 +39,10 @@ export function addResultsToNode(
   const patch = {
     ...results,
     resultProducts: { ...node.resultProducts, ...results.resultProducts },
+    resultWishes: { ...node.resultWishes, ...results.resultWishes },
     resultPoints: { ...node.resultPoints, ...results.resultPoints },
   };
-  const { resultPath, selectedOutputIndex, selectedOutputIndices, dismissedOutputIndices } = node;
+  const { resultPath, selectedOutputIndices } = node;
   const onlyPath = resultPath ? [resultPath] : [];
   const known = node.resultPaths?.length ? node.resultPaths : onlyPath;
   const findProduct = (path: string): string | undefined => patch.resultProducts[nameFile(path)];
@@ -59,18 +57,43 @@ export function addResultsToNode(
   const merged = { ...patch, resultPath: resultPath || resultPaths[0], resultPaths };
   // A copy of a project has the choices of the original, but not its results.
   if (known.length === 0) return { ...merged, ...noChoices, selectedOutputIndex: 0, selectedOutputIndices: [0] };
-  const [first] = patch.resultPaths as [string];
-  const product = areProductsApart ? findProduct(first) : undefined;
-  const isFirst = product !== undefined && !known.some((path) => findProduct(path) === product);
-  return {
-    ...merged,
-    selectedOutputIndex: selectedOutputIndex ?? 0,
-    selectedOutputIndices: [
-      ...(selectedOutputIndices ?? [selectedOutputIndex ?? 0]),
-      ...(isFirst ? [resultPaths.indexOf(first)] : []),
-    ],
-    dismissedOutputIndices,
-  };
+  if (known.includes(patch.resultPaths[0]!)) return merged; // brought in once more, as its run goes on
+  const selected = chooseResults(node, merged, known.length, areProductsApart);
+  return { ...merged, selectedOutputIndex: selected[0], selectedOutputIndices: selected };
+}
+
+type Results = Required<Pick<WorkflowNode, 'resultPaths' | 'resultProducts' | 'resultWishes'>>;
+
+/**
+ * What the user chose stays; but where a product is to be shown in another way than last, the new pictures take the places of
+ * those that were chosen for it. A first picture is chosen by itself, and once the products have results of their own, the
+ * first of each.
+ */
+function chooseResults(
+  node: WorkflowNode,
+  { resultPaths, resultProducts, resultWishes }: Results,
+  newIndex: number,
+  areProductsApart: boolean,
+): number[] {
+  const { selectedOutputIndex, selectedOutputIndices, dismissedOutputIndices = [] } = node;
+  const names = resultPaths.map(nameFile);
+  const newName = names[newIndex]!;
+  const wish = resultWishes[newName];
+  const isOfProduct = (name: string): boolean => resultProducts[name] === resultProducts[newName];
+  const lastName = names.findLast((name, index) => index < newIndex && isOfProduct(name) && resultWishes[name]);
+  const isCorrected = lastName !== undefined && resultWishes[lastName] !== wish;
+  let next = newIndex;
+  const chosen = (selectedOutputIndices ?? [selectedOutputIndex ?? 0]).map((index) => {
+    const name = names[index]!;
+    const isOutdated = isCorrected && isOfProduct(name) && resultWishes[name] !== wish;
+    return isOutdated ? Math.min(next++, names.length - 1) : index;
+  });
+  const candidates = [...names.keys()].filter((index) => !areProductsApart || isOfProduct(names[index]!));
+  const isFirst = candidates[0] === newIndex;
+  // Who only unticks all may want none; who takes pictures off or asks for others wants one.
+  const isWanted = isFirst || isCorrected || candidates.some((index) => dismissedOutputIndices.includes(index));
+  if (isWanted && !candidates.some((index) => chosen.includes(index))) chosen.push(newIndex);
+  return uniqueValues(chosen);
 }
 
 interface ManualCanvasRunNotice {

@@ -84,9 +84,11 @@ export function keepProductInQueues<Node extends WorkflowNode>(
   });
 }
 
-/** The product whose picture is worked on: a photo of a queue, or what another node has made of one. */
+/** The product whose picture is worked on: a photo of a queue, or what another node has made of one, also retouched. */
 export function findPictureProduct(path: string, nodes: readonly WorkflowNode[]): string | undefined {
-  const name = nameFile(path);
-  if (nodes.some(({ queueImagePaths }) => queueImagePaths?.includes(path))) return name;
+  const retouched = nodes.flatMap(({ manualOverrides = [] }) => manualOverrides);
+  const revision = retouched.find(({ imagePath }) => nameFile(imagePath) === nameFile(path));
+  const name = nameFile(revision?.originalPath ?? path);
+  if (nodes.some(({ queueImagePaths }) => queueImagePaths?.map(nameFile).includes(name))) return name;
   return nodes.find(({ resultProducts }) => resultProducts?.[name])?.resultProducts?.[name];
 }

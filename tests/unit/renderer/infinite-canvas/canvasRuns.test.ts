@@ -145,6 +145,42 @@ test('a node orders each product by itself, and after a failure only what is mis
   expect(findNode('scene').resultPaths).toHaveLength(6);
 });
 
+test('a chosen picture gives its place to what a correction has made, and to nothing else', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal');
+  const readChoice = (): number[] | undefined =>
+    canvas.store.get().project.workflowNodes.find(({ id }) => id === 'scene')?.selectedOutputIndices;
+  const run = async (): Promise<number[] | undefined> => {
+    await canvas.runs.runCanvasNode('scene');
+    return readChoice();
+  };
+  await run();
+  expect(await run()).toEqual([0]);
+  for (const index of [0, 1]) await canvas.nodes.toggleCandidateOutput('scene', index);
+  await addPhotos('red'); // which marks the card
+  expect(await run()).toEqual([1]);
+
+  await canvas.nodes.toggleCandidateOutput('scene', 3);
+  const [queue, scene] = canvas.store.get().project.workflowNodes;
+  const fromBefore = { ...scene!, resultWishes: undefined }; // as earlier versions have left it
+  canvas.editing.changeProject({ workflowNodes: [queue!, fromBefore] });
+  const corrections = { 阳光: [4, 3], 海边: [5, 3] }; // a film is made from the first
+  for (const [prompt, choice] of Object.entries(corrections)) {
+    canvas.editing.patchCanvasNode('scene', { prompt });
+    for (const next of [{}, { make: 0, status: 'failed' as const }]) standIn.control.job({ next });
+    expect(await run()).toEqual(choice);
+  }
+  expect(await run()).toEqual([5, 6]);
+
+  canvas.editing.patchCanvasNode('scene', { prompt: '花园' });
+  const death = dieAt(canvas.bridge, 'generateProductShots', { isDone: true });
+  void run();
+  await death;
+  await restart();
+  await vi.waitUntil(() => findNode('scene').status === 'failed');
+  expect(readChoice()).toEqual([7, 6]);
+});
+
 test('a card whose photo was on the way as the line broke is ordered as it stands at the next click', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
   await addPhotos('teal');

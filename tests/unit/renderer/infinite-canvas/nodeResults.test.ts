@@ -103,6 +103,22 @@ test('what was chosen among a node’s own results hides none of a run, nor the 
   expect(buildCanvasCandidateSet(made).candidates).toMatchObject([{ displayPath: '/new.png', selected: true }]);
 });
 
+test.each<[why: string, before: Partial<WorkflowNode>, wish: string, selected: number[]]>([
+  ['the user has chosen', { selectedOutputIndices: [1, 2] }, 'table', [1, 2]],
+  ['the user has chosen none', { selectedOutputIndices: [2] }, 'table', [2]],
+  ['the card was corrected', { selectedOutputIndices: [1, 2] }, 'beach', [3, 2]],
+  ['it was, and none was chosen', { selectedOutputIndices: [2] }, 'beach', [2, 3]],
+  ['it was, and several were chosen', { selectedOutputIndices: [0, 1, 2] }, 'beach', [3, 4, 2]],
+  ['an earlier wish is chosen and made again', { selectedOutputIndices: [0] }, 'garden', [0]],
+  ['the chosen one was taken off', { selectedOutputIndices: [2], dismissedOutputIndices: [1] }, 'table', [2, 3]],
+])('new pictures of a product find what is to be passed on: %s', (_, before, wish, selected) => {
+  const resultProducts = { '0.png': 'cup', '1.png': 'cup', '2.png': 'vase', '3.png': 'cup', '4.png': 'cup' };
+  const resultWishes = { '0.png': 'garden', '1.png': 'table', '2.png': 'table' };
+  const node = makeNode('a', 'productShot', { resultPath: outputs[0], resultPaths: outputs, resultWishes, ...before });
+  const results = { resultPaths: ['/3.png', '/4.png'], resultProducts, resultWishes: { '3.png': wish, '4.png': wish } };
+  expect(addResultsToNode(node, results, true).selectedOutputIndices).toEqual(selected);
+});
+
 test('choices in a run are stored one after another, however fast they come', async () => {
   const { nodes, database, showRun, store, readNode } = await openResults();
   await showRun();
