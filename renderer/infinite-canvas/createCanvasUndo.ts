@@ -1,9 +1,7 @@
-import { listNodeFields } from '../../shared/infiniteCanvas/workflowNodeFields.ts';
-import type { WorkflowNode } from '../../shared/records/workflow.ts';
 import type { CanvasContext } from './CanvasContext.ts';
 import type { CanvasState, CanvasUndoSnapshot, OpenCanvasProject } from './CanvasState.ts';
 import type { RunGuards } from './createRunGuards.ts';
-import { choiceFields, staleConfigFields } from './runs/markStaleNodes.ts';
+import { keepNewerResults } from './keepNewerResults.ts';
 
 /** So many changes can be taken back. */
 const undoLimit = 40;
@@ -76,7 +74,7 @@ function captureSnapshot({ project, viewport, selectedNodeId, selectedNodeIds }:
 function withSnapshot(state: CanvasState, snapshot: CanvasUndoSnapshot): Partial<CanvasState> {
   const { viewport, selectedNodeId, selectedNodeIds, elsewhere: _, ...content } = snapshot;
   const nodeIds = new Set(content.workflowNodes.map(({ id }) => id));
-  const workflowNodes = keepNewerResults(content.workflowNodes, state.project.workflowNodes);
+  const workflowNodes = keepNewerResults(content, state.project);
   return {
     ...withProject(state, { ...content, workflowNodes }),
     viewport,
@@ -85,18 +83,4 @@ function withSnapshot(state: CanvasState, snapshot: CanvasUndoSnapshot): Partial
     selectedNodeIds: selectedNodeIds.filter((id) => nodeIds.has(id)),
     connectingPort: null,
   };
-}
-
-const resultFields = listNodeFields('run', 'work', 'result');
-
-/** Earlier nodes with the results that were made, and paid for, since. */
-function keepNewerResults(earlier: readonly WorkflowNode[], current: readonly WorkflowNode[]): WorkflowNode[] {
-  const currentById = new Map(current.map((node) => [node.id, node]));
-  return earlier.map((node) => {
-    const newer = currentById.get(node.id);
-    if (!newer?.runId || resultFields.every((field) => newer[field] === node[field])) return node;
-    const results = Object.fromEntries([...resultFields, ...choiceFields].map((field) => [field, newer[field]]));
-    const isOutdated = staleConfigFields.some((field) => newer[field] !== node[field]);
-    return { ...node, ...results, stale: isOutdated || newer.stale };
-  });
 }

@@ -140,8 +140,9 @@ test('a node orders each product by itself, and after a failure only what is mis
 
   canvas.editing.patchCanvasNode('scene', { prompt: '阳光' });
   await canvas.runs.runCanvasNode('scene');
+  expect(findNode('scene').selectedOutputIndices).toEqual([3]);
   canvas.editing.undoCanvasChange();
-  expect(findNode('scene')).toMatchObject({ prompt: shot.prompt, stale: true });
+  expect(findNode('scene')).toMatchObject({ prompt: shot.prompt, stale: true, selectedOutputIndices: [0] });
   expect(findNode('scene').resultPaths).toHaveLength(6);
 });
 
@@ -179,6 +180,30 @@ test('a chosen picture gives its place to what a correction has made, and to not
   await restart();
   await vi.waitUntil(() => findNode('scene').status === 'failed');
   expect(readChoice()).toEqual([7, 6]);
+});
+
+test('undo gives the ticks back that a correction has moved, also behind it, and those of nothing else', async () => {
+  const cards = [makeNode('a', 'imageToImage', shot), makeNode('b', 'imageToImage', shot)];
+  draw(cards, [makeEdge('queue.image > a.sourceImage'), makeEdge('a.image > b.sourceImage')]);
+  await addPhotos('teal');
+  const readChoices = (): unknown[] => ['a', 'b'].map((id) => findNode(id).selectedOutputIndices);
+  const run = async (): Promise<void> => {
+    for (const id of ['a', 'b']) await canvas.runs.runCanvasNode(id);
+  };
+  await run();
+  canvas.editing.patchCanvasNode('a', { prompt: '海边' });
+  canvas.editing.patchCanvasNode('b', { title: '细节' });
+  await run();
+  expect(readChoices()).toEqual([[1], [1]]);
+  canvas.editing.undoCanvasChange();
+  expect(readChoices()).toEqual([[1], [1]]);
+  canvas.editing.undoCanvasChange();
+  expect(readChoices()).toEqual([[0], [0]]);
+  await run(); // with the words of before, which changes nothing
+  expect(readChoices()).toEqual([[0], [0]]);
+  canvas.editing.patchCanvasNode('a', { prompt: '花园' });
+  await run();
+  expect(readChoices()).toEqual([[3], [3]]);
 });
 
 test('a card whose photo was on the way as the line broke is ordered as it stands at the next click', async () => {
