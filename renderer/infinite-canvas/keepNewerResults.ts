@@ -1,3 +1,4 @@
+import { indexNodes } from '../../shared/infiniteCanvas/indexNodes.ts';
 import { reachNodes } from '../../shared/infiniteCanvas/reachNodes.ts';
 import { listNodeFields } from '../../shared/infiniteCanvas/workflowNodeFields.ts';
 import type { WorkflowNode } from '../../shared/records/workflow.ts';
@@ -17,7 +18,7 @@ const wishFields = listNodeFields('setting').filter((field) => field !== 'output
  * what was chosen before it is chosen again.
  */
 export function keepNewerResults(earlier: Graph, current: Graph): WorkflowNode[] {
-  const currentById = new Map(current.workflowNodes.map((node) => [node.id, node]));
+  const currentById = indexNodes(current.workflowNodes);
   const isSame = (node: WorkflowNode, fields: readonly (keyof WorkflowNode)[]): boolean =>
     fields.every((field) => currentById.get(node.id)?.[field] === node[field]);
   const hasNewer = (node: WorkflowNode): boolean =>
@@ -28,9 +29,10 @@ export function keepNewerResults(earlier: Graph, current: Graph): WorkflowNode[]
   /** Whether the change has given others to the nodes behind it, by a run or by a choice. */
   const isSource = (node: WorkflowNode): boolean =>
     isRemade(node) || !node.runId ? !isSame(node, wishFields) : !hasNewer(node) && !isSame(node, choiceFields);
-  const isKept = ({ id }: { id: string }): boolean =>
-    [earlier, current].every(({ workflowEdges }) => workflowEdges.some((edge) => edge.id === id));
-  const rewired = [...earlier.workflowEdges, ...current.workflowEdges].filter((edge) => !isKept(edge));
+  const edgeIds = [earlier, current].map(({ workflowEdges }) => new Set(workflowEdges.map(({ id }) => id)));
+  const rewired = [...earlier.workflowEdges, ...current.workflowEdges].filter(
+    ({ id }) => !edgeIds.every((ids) => ids.has(id)),
+  );
   const sources = earlier.workflowNodes.filter(isSource).map(({ id }) => id);
   // Behind those that have made and chosen nothing else, nothing has changed.
   const idle = earlier.workflowNodes.filter((node) => node.runId && !isRemade(node) && !isSource(node));
