@@ -14,10 +14,18 @@ export function createFolderChooser(
     placeholder: '此电脑',
     spellcheck: false,
   });
-  path.addEventListener('keydown', ({ key }) => key === 'Enter' && answer({ open: path.value }));
+  /** Windows copies paths with quotes around them. */
+  const readPath = (): string => path.value.trim().replace(/^"(.*)"$/, '$1');
+  path.addEventListener('keydown', ({ key }) => key === 'Enter' && answer({ open: readPath() }));
 
   const rows = names.map((name) =>
-    createElement('button', { className: 'row', onclick: () => answer({ open: name }) }, createIcon('folder'), name),
+    createElement(
+      'button',
+      // Who opens a folder by a double click doesn't mean the one that then lies there.
+      { className: 'row', onclick: ({ detail }) => detail < 2 && answer({ open: name }) },
+      createIcon('folder'),
+      name,
+    ),
   );
   const list = createElement('div', { className: 'list' }, ...rows);
   if (!names.length) list.append(createElement('p', {}, '这里没有其他文件夹。'));
@@ -50,7 +58,7 @@ export function createFolderChooser(
   const choose = () => {
     const name = list.querySelector('input')?.value.trim();
     const isNamed = name && name !== newFolderName && path.value === folder;
-    answer(isNamed ? { create: name } : { open: path.value, isChosen: true });
+    answer(isNamed ? { create: name } : { open: readPath(), isChosen: true });
   };
 
   return createElement(

@@ -72,8 +72,15 @@ test('chooses a folder, also by its path or through a link, and makes a new one'
   await choose.click();
   await app.page.getByText('无法打开这个文件夹。').waitFor();
   expect(await path.inputValue()).toBe(join(app.folder, 'missing')); // a second click chooses nothing else
-  await path.fill(app.folder);
+  await path.fill(`"${app.folder}"`); // as Windows copies it
   await path.press('Enter');
+  await app.page.getByRole('button', { name: '别处' }).click();
+  await vi.waitUntil(async () => (await path.inputValue()).endsWith('别处'));
+  // The second press of a double click opens nothing of what lies there.
+  await app.page.mouse.down({ clickCount: 2 });
+  await app.page.mouse.up({ clickCount: 2 });
+  await app.page.getByRole('button', { name: '上一级' }).click();
+  await vi.waitUntil(async () => (await path.inputValue()) === app.folder);
   await app.page.getByRole('button', { name: '成片' }).click();
   await app.page.getByText('这里没有其他文件夹。').waitFor();
   await app.page.getByRole('button', { name: '新建文件夹' }).click();
