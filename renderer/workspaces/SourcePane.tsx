@@ -11,7 +11,7 @@ import { Picture } from '../ui/Picture.tsx';
 import { useCardFocus } from '../ui/useCardFocus.ts';
 import styles from './SourcePane.module.css';
 import fading from './fadingEdges.module.css';
-import { keepInSight } from './keepInSight.ts';
+import { keepInSight, leaveRoom } from './keepInSight.ts';
 import { useSidewaysWheel } from './useSidewaysWheel.ts';
 
 interface SourcePaneTexts {
@@ -214,7 +214,10 @@ function ImageStrip({ images, activeImage, texts, onSelect, onRemove }: SourcePa
             label={uiTexts.deleteImage}
             aria-label={`删除${texts.picture} ${index + 1}`}
             className={styles.removeMark}
-            onClick={() => onRemove(sourceImagePath)}
+            onClick={({ currentTarget }) => {
+              leaveRoom(currentTarget.closest('li')!);
+              onRemove(sourceImagePath);
+            }}
           />
         </li>
       ))}
