@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { withoutProducts } from '../../shared/infiniteCanvas/findProductWorkflow.ts';
+import { withoutOwnTicks } from '../../shared/infiniteCanvas/workflowNodeFields.ts';
 import { type QueuePhotos, readQueuePhotos } from '../../shared/infiniteCanvas/uniteQueuePhotos.ts';
 import type { CanvasQueueItem, WorkflowNode } from '../../shared/records/workflow.ts';
 import { identifyFile } from './filePlaceholders.ts';
@@ -34,9 +35,9 @@ export function describeQueues(
   return { frame: hashCanvas(nodes!.map(withoutPhotos)), entries: [...photos, ...products] };
 }
 
-/** Whoever adds a photo also outdates what was made of the others. */
+/** Whoever adds a photo also outdates what was made of the others, and changes what the cards pass on. */
 function withoutPhotos(node: WorkflowNode): WorkflowNode {
-  const { stale: _, ...rest } = withoutProducts(node);
+  const { stale: _, ...rest } = withoutOwnTicks(withoutProducts(node));
   return rest;
 }
 

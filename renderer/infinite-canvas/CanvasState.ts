@@ -11,6 +11,7 @@ import type {
 } from '../../shared/records/workflow.ts';
 import type { InfiniteCanvasWorkspaceProps } from './InfiniteCanvasWorkspaceProps.ts';
 import type { CanvasContent } from './project/mergeCanvasProjects.ts';
+import type { DisplayedOrder } from './runs/listDisplayedOrders.ts';
 
 /** Everything the canvas knows. Only `props` comes from outside. */
 export interface CanvasState extends ProjectState, StageState, RunState {
@@ -89,7 +90,14 @@ export interface StageState {
 interface RunState {
   /** The queue that the main process works off for the open project. */
   queueItems: CanvasQueueItem[];
+  /** The user's choice; it gives way to others while it sits out of the next run. */
   selectedQueueItemId: string | null;
+  /** It sat out already when it was chosen. */
+  isLeftOutShown: boolean;
+  /** The products that were shown when a node was last run. */
+  heldItemIds: string[];
+  isQueueRead: boolean;
+  areRunsRead: boolean;
   runnerState: CanvasRunnerState | null;
   /** The newest first. */
   runs: CanvasWorkflowRun[];
@@ -102,10 +110,19 @@ interface RunState {
   runTransitionActive: boolean;
   /** Several nodes are being run one after another by the page. */
   rangeRunActive: boolean;
+  rangeView: RangeView | null;
+  /** What the nodes have ordered for it, or would have when it began: whatever is changed meanwhile, that flows on. */
+  rangeOrders: Record<string, DisplayedOrder[]>;
   runConfirmation: WorkflowRunConfirmation | null;
   runConfirming: boolean;
   /** Nodes that the page itself runs, in the order in which they started; mirrors `localGenerations`. */
   localRunningNodeIds: string[];
+}
+
+/** What a range began with: it ends with the same, whatever is ticked, taken out or looked at meanwhile. */
+export interface RangeView extends Pick<RunState, 'queueItems' | 'selectedRunIdByQueueItemId' | 'isRunPinned'> {
+  /** By the ids of the queue nodes. */
+  photos: Record<string, string[]>;
 }
 
 /** What a run of the whole workflow will do and cost, for the user to confirm. */
@@ -144,6 +161,10 @@ export const noSelection = {
 export const noRuns = {
   queueItems: [],
   selectedQueueItemId: null,
+  isLeftOutShown: false,
+  heldItemIds: [],
+  isQueueRead: false,
+  areRunsRead: false,
   runnerState: null,
   runs: [],
   stepsByRunId: {},
@@ -178,6 +199,8 @@ export function createCanvasState(props: InfiniteCanvasWorkspaceProps, project: 
     ...noRuns,
     runTransitionActive: false,
     rangeRunActive: false,
+    rangeView: null,
+    rangeOrders: {},
     runConfirmation: null,
     runConfirming: false,
     localRunningNodeIds: [],

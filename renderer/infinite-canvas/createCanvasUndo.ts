@@ -1,7 +1,12 @@
+import { indexNodes } from '../../shared/infiniteCanvas/indexNodes.ts';
+import { reachNodes } from '../../shared/infiniteCanvas/reachNodes.ts';
+import { listNodeFields } from '../../shared/infiniteCanvas/workflowNodeFields.ts';
+import type { WorkflowNode } from '../../shared/records/workflow.ts';
 import type { CanvasContext } from './CanvasContext.ts';
 import type { CanvasState, CanvasUndoSnapshot, OpenCanvasProject } from './CanvasState.ts';
 import type { RunGuards } from './createRunGuards.ts';
-import { keepNewerResults } from './keepNewerResults.ts';
+import type { CanvasContent } from './project/mergeCanvasProjects.ts';
+import { choiceFields, staleConfigFields } from './runs/markStaleNodes.ts';
 
 /** So many changes can be taken back. */
 const undoLimit = 40;
@@ -83,4 +88,32 @@ function withSnapshot(state: CanvasState, snapshot: CanvasUndoSnapshot): Partial
     selectedNodeIds: selectedNodeIds.filter((id) => nodeIds.has(id)),
     connectingPort: null,
   };
+}
+
+const resultFields = [...listNodeFields('run', 'work', 'result'), 'manualOverrides' as const];
+const changeFields = [...staleConfigFields, ...choiceFields];
+
+/** Earlier nodes with the results that were made, and paid for, since. Those are marked that lie behind a change. */
+function keepNewerResults(earlier: CanvasContent, current: CanvasContent): WorkflowNode[] {
+  const nodesNow = indexNodes(current.workflowNodes);
+  const isChanged = (node: WorkflowNode): boolean =>
+    changeFields.some((field) => nodesNow.get(node.id)?.[field] !== node[field]);
+  const edgeIds = [earlier, current].map(({ workflowEdges }) => new Set(workflowEdges.map(({ id }) => id)));
+  const rewired = [...earlier.workflowEdges, ...current.workflowEdges].filter(
+    ({ id }) => !edgeIds.every((ids) => ids.has(id)),
+  );
+  const changedIds = earlier.workflowNodes.filter(isChanged).map(({ id }) => id);
+  const outdated = reachNodes(
+    [...changedIds, ...rewired.map(({ toNodeId }) => toNodeId)],
+    earlier.workflowEdges,
+    'from',
+  );
+  return earlier.workflowNodes.map((node) => {
+    const newer = nodesNow.get(node.id);
+    if (!newer?.runId || resultFields.every((field) => newer[field] === node[field])) return node;
+    // Of films the newest stays; what was first made since has no earlier choices.
+    const fields = node.passedResults ? resultFields : [...resultFields, ...choiceFields];
+    const results = Object.fromEntries(fields.map((field) => [field, newer[field]]));
+    return { ...node, ...results, stale: outdated.has(node.id) || newer.stale };
+  });
 }

@@ -22,6 +22,7 @@ import { createQueueNodes } from './runs/createQueueNodes.ts';
 import { createRangeRuns } from './runs/createRangeRuns.ts';
 import { createRunnerFollower } from './runs/createRunnerFollower.ts';
 import { createRunnerQueue, type RunnerQueue } from './runs/createRunnerQueue.ts';
+import { settleResults } from './runs/settleResults.ts';
 import { createWorkflowRun } from './runs/createWorkflowRun.ts';
 import { tellRunnerNews } from './runs/tellRunnerNews.ts';
 import { createCanvasSelection } from './stage/createCanvasSelection.ts';
@@ -50,6 +51,7 @@ export type CanvasCore = ReturnType<typeof createCanvasCore>;
  */
 export function createCanvasWorkspace(bridge: LensmoraApi, props: InfiniteCanvasWorkspaceProps) {
   const core = createCanvasCore(bridge, props);
+  settleResults(core);
   const queue = createRunnerQueue(core);
   const stage = createCanvasStage(core, queue);
   const nodes = createNodeCards(core);

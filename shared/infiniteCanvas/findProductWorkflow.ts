@@ -22,7 +22,7 @@ export const findProductWorkflow = (graph: WorkflowGraph, product: QueuedProduct
 
 /** Whether nothing is to be made for a product: no queue has its photo ticked, or no card is left behind it. */
 export function isLeftOut(graph: WorkflowGraph, product: QueuedProduct): boolean {
-  const queues = graph.nodes.filter(({ kind }) => kind === 'imageQueue').map(readQueue);
+  const queues = readQueues(graph);
   const isIn = (list: 'ticked' | 'held'): boolean =>
     queues.some((queue) => listFiles(product).some((file) => queue[list].has(file)));
   const isTaken =
@@ -40,8 +40,9 @@ export const listTickedImages = ({ selectedQueueImagePaths, queueImagePaths }: W
 const isText = ({ dataType }: WorkflowEdge): boolean => dataType === 'prompt';
 
 /** Hundreds of products share a few parts. */
-const divideWorkflow = deriveOnce(({ nodes, edges }: WorkflowGraph) => {
-  const queues = nodes.filter(({ kind }) => kind === 'imageQueue').map(readQueue);
+const divideWorkflow = deriveOnce((graph: WorkflowGraph) => {
+  const { nodes, edges } = graph;
+  const queues = readQueues(graph);
   const pictureEdges = edges.filter((edge) => !isText(edge));
   const reach = (queueIds: string[]) =>
     [pictureEdges, edges].map((links) => reachNodes(queueIds, links, 'from')) as [Set<string>, Set<string>];
@@ -80,6 +81,10 @@ const readQueue = deriveOnce((node: WorkflowNode) => {
   const held = (node.queueImagePaths ?? []).map(assetPathIdentity);
   return { id: node.id, ticked: new Set(ticked), held: new Set([...held, ...ticked]) };
 });
+
+const readQueues = deriveOnce(({ nodes }: WorkflowGraph) =>
+  nodes.filter(({ kind }) => kind === 'imageQueue').map(readQueue),
+);
 
 const listFiles = deriveOnce(({ sourcePath, originalPath }: QueuedProduct) =>
   [sourcePath, originalPath].map(assetPathIdentity),

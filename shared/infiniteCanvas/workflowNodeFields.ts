@@ -1,3 +1,4 @@
+import { deriveOnce } from '../deriveOnce.ts';
 import type { WorkflowNode } from '../records/workflow.ts';
 
 /**
@@ -35,6 +36,9 @@ const fieldKinds = {
   selectedOutputIndices: 'choice',
   dismissedOutputIndices: 'choice',
   manualOverrides: 'choice',
+  resultChoices: 'choice',
+  productsTogether: 'choice',
+  passedResults: 'choice',
   status: 'result',
   error: 'run',
   runId: 'run',
@@ -88,3 +92,10 @@ export function withoutFields(node: WorkflowNode, ...kinds: FieldKind[]): Workfl
   const left: string[] = listNodeFields(...kinds);
   return Object.fromEntries(Object.entries(node).filter(([field]) => !left.includes(field))) as unknown as WorkflowNode;
 }
+
+/** What the page has ticked by itself follows from the rest of the canvas: it is nobody's edit. */
+export const withoutOwnTicks = deriveOnce((node: WorkflowNode): WorkflowNode => {
+  if (!node.passedResults) return node;
+  const { selectedOutputIndex: _, selectedOutputIndices: __, passedResults: ___, ...others } = node;
+  return others;
+});

@@ -92,6 +92,12 @@ export interface WorkflowNode {
   selectedOutputIndex?: number;
   selectedOutputIndices?: number[];
   dismissedOutputIndices?: number[];
+  /** What was ticked by hand, by what the card was asked for then, as `resultWishes` name it. */
+  resultChoices?: Record<string, string[]>;
+  /** The products that were ticked by hand last: together they make one picture behind. */
+  productsTogether?: string[];
+  /** What follows from these, by name. Ticks that differ were set by hand, or by an earlier version. */
+  passedResults?: string[];
   manualOverrides?: CanvasManualOverride[];
   /** An input changed after the results were made. */
   stale?: boolean;

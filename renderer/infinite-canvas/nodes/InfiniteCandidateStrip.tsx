@@ -32,6 +32,16 @@ export function InfiniteCandidateStrip({ candidateSet, pendingOutputIndex, ...ac
     const { current: grid } = gridRef;
     if (grid && newestIndex) grid.scrollTop = grid.scrollHeight;
   }, [newestIndex]);
+  const tickedPlace = candidates.findIndex(({ selected }) => selected);
+  useLayoutEffect(() => {
+    const { current: grid } = gridRef;
+    const cards = [...(grid?.children ?? [])] as HTMLElement[];
+    const ticked = cards[tickedPlace];
+    if (!grid || !ticked || grid.matches(':hover')) return; // nothing moves under a press
+    const top = ticked.offsetTop - cards[0]!.offsetTop;
+    const isInSight = top >= grid.scrollTop && top + ticked.offsetHeight <= grid.scrollTop + grid.clientHeight;
+    if (!isInSight) grid.scrollTop = top;
+  }, [tickedPlace]);
   if (candidates.length === 0) return null;
   return (
     <section aria-label="候选生成结果" className={styles.strip}>

@@ -1,5 +1,5 @@
 import { readQueuePhotos, uniteQueuePhotos } from '../../../shared/infiniteCanvas/uniteQueuePhotos.ts';
-import { listNodeFields } from '../../../shared/infiniteCanvas/workflowNodeFields.ts';
+import { listNodeFields, withoutOwnTicks } from '../../../shared/infiniteCanvas/workflowNodeFields.ts';
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import type { CanvasNodeGroup, WorkflowNode } from '../../../shared/records/workflow.ts';
 
@@ -43,7 +43,7 @@ const missedFields = [
 
 const listParts = ({ title, workflowNodes, workflowSettings: { groups } }: CanvasContent): CanvasPart[] => [
   { id: 'project', title, groups },
-  ...workflowNodes,
+  ...workflowNodes.map(withoutOwnTicks),
 ];
 type CanvasPart = Partial<WorkflowNode> & { id: string; groups?: CanvasNodeGroup[] | undefined };
 

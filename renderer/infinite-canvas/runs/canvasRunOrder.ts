@@ -36,7 +36,7 @@ export function runnableNodeIds(
     .map(({ id }) => id);
 }
 
-const hasOutput = ({ generatedPrompt, resultPath, resultPaths }: WorkflowNode): boolean =>
+export const hasOutput = ({ generatedPrompt, resultPath, resultPaths }: WorkflowNode): boolean =>
   Boolean(generatedPrompt?.trim() || resultPath || resultPaths?.length);
 
 function sortForRun(nodes: readonly WorkflowNode[], edges: readonly WorkflowEdge[]): readonly WorkflowNode[] {

@@ -20,10 +20,13 @@ import {
   type NodeRunButtonState,
   nodeRunButtonState,
 } from './localNodeRuns.ts';
+import { listDisplayedOrders } from './listDisplayedOrders.ts';
+import { deriveCatalogues } from './listNodeOrders.ts';
 import { markStaleNodes, staleConfigFields, type StaleScope } from './markStaleNodes.ts';
 import { deriveNodeCosts, deriveNodeOrders } from './nodeCosts.ts';
-import { findOrderedProduct, keepProductInQueues } from './productResults.ts';
-import { isWorkflowRunning } from './runSelection.ts';
+import { findOrderedProduct, isRunForPhotos, keepProductInQueues } from './productResults.ts';
+import { holdShownProducts, isWorkflowRunning } from './runSelection.ts';
+import { seeAsRange } from './seeAsRange.ts';
 import { describeStop } from './tellRunnerNews.ts';
 
 export type NodeRuns = ReturnType<typeof createNodeRuns>;
@@ -57,7 +60,7 @@ export function createNodeRuns(
     nodeRunButtonState({ id: nodeId }, localGenerations.get(nodeId), isWorkflowRunning(store.get()));
 
   /** The run button of a card: starts the node, or asks to cancel it. */
-  async function runCanvasNode(nodeId: string): Promise<void> {
+  async function runCanvasNode(nodeId: string, isOfRange = false): Promise<void> {
     const node = findNode(nodeId);
     if (!node || !isModelNodeKind(node.kind)) return;
     switch (findRunControl(nodeId)) {
@@ -68,11 +71,11 @@ export function createNodeRuns(
       case 'running':
         return showCanvasMessage('当前节点由持续工作流运行器处理；请等待完成，或使用顶部“停止运行”终止工作流。');
       case 'run': {
-        const { source, status, productId } = findDisplayedNode(store.get(), nodeId) ?? {};
+        const { source, status, productId } = findDisplayedNode(see(isOfRange), nodeId) ?? {};
         if (source === 'run' && status === 'failed' && productId) return mendProduct(productId);
         const stop = describeStop(store.get());
         if (stop) return showCanvasMessage(stop);
-        await track(nodeId, startNode);
+        await track(nodeId, (generation) => startNode(generation, isOfRange));
         // Called off before it began, it may still have an earlier order on its way.
         return resumeNodes();
       }
@@ -94,7 +97,7 @@ export function createNodeRuns(
 
   /** As part of a range: a node that is already at work is waited for, not ordered again. */
   const runOrAwaitNode = (nodeId: string): Promise<void> =>
-    localGenerations.get(nodeId)?.ending ?? runCanvasNode(nodeId);
+    localGenerations.get(nodeId)?.ending ?? runCanvasNode(nodeId, true);
 
   /** Keeps the node's entry in the registry while the work goes on. */
   async function track(nodeId: string, work: (generation: LocalNodeGeneration) => Promise<void>): Promise<void> {
@@ -111,9 +114,11 @@ export function createNodeRuns(
     return generation.ending;
   }
 
-  async function startNode(generation: LocalNodeGeneration): Promise<void> {
+  const see = (isOfRange: boolean): CanvasState => (isOfRange ? seeAsRange(store.get()) : store.get());
+
+  async function startNode(generation: LocalNodeGeneration, isOfRange: boolean): Promise<void> {
     const { nodeId } = generation;
-    const state = store.get();
+    const state = see(isOfRange);
     const node = findNode(nodeId)!;
     // What the user sees flows on, also where a run of the workflow has made it.
     const shownNodes = deriveDisplayedNodes(state);
@@ -136,6 +141,13 @@ export function createNodeRuns(
       filledOrders,
     });
     store.set({ isRunPinned: false });
+    if (isOfRange && isInfiniteCanvasGenerationNode(node.kind)) {
+      const orders = listDisplayedOrders(shown, { nodes: shownNodes, edges, catalogues: deriveCatalogues(state) });
+      store.set(({ rangeOrders }) => ({ rangeOrders: { ...rangeOrders, [nodeId]: orders } }));
+    }
+    if (!isOfRange) {
+      store.set(holdShownProducts(state, isRunForPhotos({ node: shown, nodes: shownNodes, edges })));
+    }
     const refusal = await storeWish(generation);
     if (refusal) {
       const { status, error, stale, filledOrders: filledBefore } = node;

@@ -35,6 +35,7 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue, { retryRu
       scope: 'self-and-downstream',
     });
     editing.changeProject({ workflowNodes: nodes });
+    store.set({ isLeftOutShown: false }); // whoever changes the photos turns to those that take part
   }
 
   const addImages = (node: WorkflowNode, paths: readonly string[]): WorkflowNode =>
@@ -169,7 +170,7 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue, { retryRu
     if (!node || guards.refuseDuringRunTransition('修改节点')) return;
     const { queueImagePaths, selectedQueueImagePaths } = removeImageFromQueueNode(node, path);
     queue.pushPhotoStep(queue.returnPhotos, queue.dropPhotos, () => [path]);
-    editing.patchCanvasNode(nodeId, { queueImagePaths, selectedQueueImagePaths }, { remember: false });
+    changeQueueNode(nodeId, (known) => ({ ...known, queueImagePaths, selectedQueueImagePaths }));
     if (!store.get().project.draft) await queue.dropPhotos([path]);
     showCanvasMessage(`已从“${node.title}”移除图片，其他图片队列不受影响。`);
   }

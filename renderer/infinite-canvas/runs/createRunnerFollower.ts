@@ -41,8 +41,9 @@ export function createRunnerFollower(context: CanvasContext) {
       if (reload !== queueReloads || !isOpen(projectId)) return;
       store.set(({ queueItems, selectedQueueItemId }) => ({
         queueItems: keepReferences(queueItems, items),
+        isQueueRead: true,
         ...(runnerState && { runnerState }),
-        selectedQueueItemId: (items.find(({ id }) => id === selectedQueueItemId) ?? items[0])?.id ?? null,
+        selectedQueueItemId: items.find(({ id }) => id === selectedQueueItemId)?.id ?? null,
       }));
     } catch {
       // What is known stays; the next report asks again.
@@ -97,7 +98,8 @@ export function createRunnerFollower(context: CanvasContext) {
     const isBoardShown = canvasViewMode === 'production';
     const shownRunIds = listShownRunIds(state);
     const isKnown =
-      shownRunIds.join() === listedRunIds || shownRunIds.every((runId) => state.runs.some(({ id }) => id === runId));
+      shownRunIds.join() === listedRunIds ||
+      (shownRunIds.length > 0 && shownRunIds.every((runId) => state.runs.some(({ id }) => id === runId)));
     const isShown = ({ activeRunId }: CanvasQueueItem): boolean =>
       activeRunId !== undefined && (isBoardShown || shownRunIds.includes(activeRunId));
     const runs = isBoardShown || !isKnown ? await readRuns(project, queueItems.filter(isShown)) : state.runs;
@@ -112,6 +114,7 @@ export function createRunnerFollower(context: CanvasContext) {
     listedRunIds = shownRunIds.join();
     store.set((current) => ({
       runs: keepReferences(current.runs, runs),
+      areRunsRead: true,
       stepsByRunId: read.reduce((known, [runId, steps]) => addSteps(known, runId, steps), current.stepsByRunId),
     }));
   }

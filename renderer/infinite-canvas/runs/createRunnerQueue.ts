@@ -41,10 +41,7 @@ export function createRunnerQueue(core: CanvasCore) {
       );
 
   function showQueue(queueItems: CanvasQueueItem[]): void {
-    store.set(({ selectedQueueItemId }) => ({
-      queueItems,
-      selectedQueueItemId: selectedQueueItemId ?? queueItems[0]?.id ?? null,
-    }));
+    store.set({ queueItems });
   }
 
   /**

@@ -56,19 +56,20 @@ let knownRuns: ShownRun[] = [];
 const deriveStageRuns = createDerivation(
   (state: CanvasState) => [
     deriveShownProducts(state),
+    state.queueItems.some(({ activeRunId }) => activeRunId),
     state.runs,
     state.stepsByRunId,
     state.selectedRunIdByQueueItemId,
-    state.isRunPinned,
+    state.isRunPinned && state.selectedQueueItemId,
   ],
-  (products, runs, stepsByRunId, selectedRunIdByQueueItemId, isRunPinned) => {
-    const areApart = runs.length > 0 || products.some(({ activeRunId }) => activeRunId);
-    const shown = products.map((item, index): ShownRun => {
+  (products, haveBegun, runs, stepsByRunId, selectedRunIdByQueueItemId, pinnedItemId) => {
+    const areApart = haveBegun || runs.length > 0;
+    const shown = products.map((item): ShownRun => {
       const product = areApart ? nameFile(item.sourcePath) : undefined;
       const runId = findProductRunId({ selectedRunIdByQueueItemId, runs }, item);
       const run = runs.find(({ id }) => id === runId);
       const steps = (runId && stepsByRunId[runId]) || noSteps;
-      return { item, run, steps, product, isPinned: isRunPinned && index === 0 };
+      return { item, run, steps, product, isPinned: item.id === pinnedItemId };
     });
     knownRuns = keepReferences(knownRuns, shown);
     return knownRuns;

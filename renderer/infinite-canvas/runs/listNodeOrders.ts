@@ -3,6 +3,8 @@ import { resolveInfiniteVideoExecutionSettings } from '../../../shared/infiniteC
 import { nodeInputKind } from '../../../shared/infiniteCanvas/nodeInputKind.ts';
 import type { ProductShotRequest, VideoGenerationRequest } from '../../../shared/records/generation.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
+import type { CanvasState } from '../CanvasState.ts';
+import { createDerivation } from '../createDerivation.ts';
 import type { InfiniteCanvasWorkspaceProps } from '../InfiniteCanvasWorkspaceProps.ts';
 import { listNodeModelOptions, resolveNodeImageChoice } from '../nodes/nodeModelOptions.ts';
 import { collectUpstreamImages, listProductPhotos, resolveUpstreamPrompt } from './nodeInputs.ts';
@@ -22,6 +24,15 @@ export type Catalogues = Pick<
   InfiniteCanvasWorkspaceProps,
   'managedImageModels' | 'managedVideoModels' | 'domesticImageModels'
 >;
+
+export const deriveCatalogues = createDerivation(
+  ({ props }: CanvasState) => [props.managedImageModels, props.managedVideoModels, props.domesticImageModels],
+  (managedImageModels, managedVideoModels, domesticImageModels): Catalogues => ({
+    managedImageModels,
+    managedVideoModels,
+    domesticImageModels,
+  }),
+);
 
 /** What one run of a node consists of: an order for each product. */
 export function listNodeOrders({ node, nodes, edges }: OrderedNode, catalogues: Catalogues): NodeOrder[] {
@@ -70,11 +81,15 @@ function digest(value: unknown): string {
   return sum.toString(36);
 }
 
-/** What a picture is to show, however many are made of it: the same on every computer. */
-export function describeWish(order: NodeOrder): string | undefined {
-  if (isVideoOrder(order)) return undefined;
-  const { sourceImagePath, referenceImagePaths = [], productBrief, presetIds, aspectRatio } = order;
-  const { providerId, modelId, quality, sizePresetId } = order;
+/** What a picture or film is to show, however many are made of it: the same on every computer. */
+export function describeWish(order: NodeOrder): string {
+  const { sourceImagePath, aspectRatio, providerId, modelId } = order;
+  if (isVideoOrder(order)) {
+    const { prompt, durationSeconds, resolution, enableAudio } = order;
+    const film = [prompt, aspectRatio, providerId, modelId, durationSeconds, resolution, enableAudio];
+    return digest([nameFile(sourceImagePath), ...film]);
+  }
+  const { referenceImagePaths = [], productBrief, presetIds, quality, sizePresetId } = order;
   const pictures = [sourceImagePath, ...referenceImagePaths].map(nameFile);
   return digest([pictures, productBrief, presetIds, aspectRatio, providerId, modelId, quality, sizePresetId]);
 }

@@ -4,6 +4,7 @@ import type { NotificationCategory } from '../../page/taskNotices.ts';
 import type { LocalNodeGeneration } from '../CanvasContext.ts';
 import type { OpenCanvasProject } from '../CanvasState.ts';
 import { nodeResultMediaType } from '../nodes/nodeKinds.ts';
+import { rememberTicks } from './chooseResults.ts';
 import { noChoices } from './markStaleNodes.ts';
 import { nameFile } from './productResults.ts';
 
@@ -56,44 +57,14 @@ export function addResultsToNode(
   const resultPaths = uniqueValues([...known, ...patch.resultPaths]);
   const merged = { ...patch, resultPath: resultPath || resultPaths[0], resultPaths };
   // A copy of a project has the choices of the original, but not its results.
-  if (known.length === 0) return { ...merged, ...noChoices, selectedOutputIndex: 0, selectedOutputIndices: [0] };
-  if (known.includes(patch.resultPaths[0]!)) return merged; // brought in once more, as its run goes on
-  const selected = chooseResults(node, merged, known.length, areProductsApart);
-  return { ...merged, selectedOutputIndex: selected[0], selectedOutputIndices: selected };
-}
-
-type Results = Required<Pick<WorkflowNode, 'resultPaths' | 'resultProducts' | 'resultWishes'>>;
-
-/**
- * What the user chose stays; but where a product is to be shown in another way than last, the new pictures take the places of
- * those that were chosen for it. A first picture is chosen by itself, and once the products have results of their own, the
- * first of each.
- */
-function chooseResults(
-  node: WorkflowNode,
-  { resultPaths, resultProducts, resultWishes }: Results,
-  newIndex: number,
-  areProductsApart: boolean,
-): number[] {
-  const { selectedOutputIndex, selectedOutputIndices, dismissedOutputIndices = [] } = node;
-  const names = resultPaths.map(nameFile);
-  const newName = names[newIndex]!;
-  const wish = resultWishes[newName];
-  const isOfProduct = (name: string): boolean => resultProducts[name] === resultProducts[newName];
-  const lastName = names.findLast((name, index) => index < newIndex && isOfProduct(name) && resultWishes[name]);
-  const isCorrected = lastName !== undefined && resultWishes[lastName] !== wish;
-  let next = newIndex;
-  const chosen = (selectedOutputIndices ?? [selectedOutputIndex ?? 0]).map((index) => {
-    const name = names[index]!;
-    const isOutdated = isCorrected && isOfProduct(name) && resultWishes[name] !== wish;
-    return isOutdated ? Math.min(next++, names.length - 1) : index;
-  });
-  const candidates = [...names.keys()].filter((index) => !areProductsApart || isOfProduct(names[index]!));
-  const isFirst = candidates[0] === newIndex;
-  // Who only unticks all may want none; who takes pictures off or asks for others wants one.
-  const isWanted = isFirst || isCorrected || candidates.some((index) => dismissedOutputIndices.includes(index));
-  if (isWanted && !candidates.some((index) => chosen.includes(index))) chosen.push(newIndex);
-  return uniqueValues(chosen);
+  if (known.length === 0) {
+    const passedResults = [nameFile(resultPaths[0])];
+    return { ...merged, ...noChoices, selectedOutputIndex: 0, selectedOutputIndices: [0], passedResults };
+  }
+  if (node.passedResults) return merged;
+  const { selectedOutputIndex = 0 } = node;
+  const ticks = selectedOutputIndices ?? [selectedOutputIndex];
+  return { ...merged, selectedOutputIndices: ticks, ...rememberTicks({ ...node, ...merged }, [], areProductsApart) };
 }
 
 interface ManualCanvasRunNotice {

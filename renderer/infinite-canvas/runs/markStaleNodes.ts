@@ -27,7 +27,7 @@ interface NodeChange {
   scope: StaleScope;
 }
 
-/** The nodes with the results marked that a change has outdated. Only a new run takes the mark away. */
+/** The nodes with the results marked that a change may have outdated. Only a new run takes the mark away for good. */
 export function markStaleNodes({ nodes, edges, changedNodeId, scope }: NodeChange): WorkflowNode[] {
   if (scope === 'none') return [...nodes];
   const outdated = reachNodes([changedNodeId], edges, 'from');

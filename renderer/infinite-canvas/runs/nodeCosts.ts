@@ -15,7 +15,7 @@ import { listNodeModelOptions, resolveNodeImageChoice } from '../nodes/nodeModel
 import { deriveUnplacedNodes, deriveWorkflow } from '../unplacedNodes.ts';
 import { deriveDisplayedNodes, type DisplayedCanvasNode } from './displayedNodes.ts';
 import { findOpenNodes, listRetriedNodes, type ProductOpenNodes } from './listOpenNodes.ts';
-import { isFilled, listNodeOrders } from './listNodeOrders.ts';
+import { deriveCatalogues, isFilled, listNodeOrders } from './listNodeOrders.ts';
 import { groupEdgesByTarget, listProductPhotos } from './nodeInputs.ts';
 import { findOrderedProduct, nameFile } from './productResults.ts';
 import { deriveShownProducts } from './runSelection.ts';
@@ -138,19 +138,15 @@ export const deriveNodeOrders = createDerivation(
     deriveNodeCosts(state),
     deriveMendingPoints(state),
     state.project.workflowEdges,
-    state.props.managedImageModels,
-    state.props.managedVideoModels,
-    state.props.domesticImageModels,
+    deriveCatalogues(state),
   ],
-  (nodes, edgesByTarget, costs, mendingPoints, edges, managedImageModels, managedVideoModels, domesticImageModels) => {
+  (nodes, edgesByTarget, costs, mendingPoints, edges, catalogues) => {
     const countProducts = (node: DisplayedCanvasNode): number => {
       if (findOrderedProduct({ node, nodes, edges })) return 1;
       return listProductPhotos(node.id, nodes, edges).length;
     };
     const countMissing = (node: WorkflowNode, filledOrders: readonly string[]): number =>
-      listNodeOrders({ node, nodes, edges }, { managedImageModels, managedVideoModels, domesticImageModels }).filter(
-        (order) => !isFilled(order, filledOrders),
-      ).length;
+      listNodeOrders({ node, nodes, edges }, catalogues).filter((order) => !isFilled(order, filledOrders)).length;
     return new Map<string, NodeOrderEstimate>(
       nodes
         .filter(({ kind }) => isModelNodeKind(kind))

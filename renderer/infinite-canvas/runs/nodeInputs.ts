@@ -1,6 +1,7 @@
 import { deriveOnce } from '../../../shared/deriveOnce.ts';
 import { getInfiniteCanvasNodeSelectedPaths } from '../../../shared/infiniteCanvas/canvasOutputs.ts';
 import { listTickedImages } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
+import { indexNodes } from '../../../shared/infiniteCanvas/indexNodes.ts';
 import { reachNodes } from '../../../shared/infiniteCanvas/reachNodes.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import { uniqueValues } from '../../../shared/uniqueValues.ts';
@@ -17,6 +18,25 @@ export const groupEdgesByTarget = deriveOnce((edges: readonly WorkflowEdge[]) =>
   }
   return groups;
 });
+
+/** Each node behind all that flows into it; none is left out, whatever its edges are like. */
+export function sortByInputs<Node extends WorkflowNode>(
+  nodes: readonly Node[],
+  edges: readonly WorkflowEdge[],
+): Node[] {
+  const edgesByTarget = groupEdgesByTarget(edges);
+  const open = new Map(nodes.map((node) => [node.id, node]));
+  const sorted: Node[] = [];
+  const place = (id: string): void => {
+    const node = open.get(id);
+    if (!node) return;
+    open.delete(id);
+    for (const { fromNodeId } of edgesByTarget.get(id) ?? []) place(fromNodeId);
+    sorted.push(node);
+  };
+  for (const { id } of nodes) place(id);
+  return sorted;
+}
 
 /** The pictures before a node, each once, in the order of its edges. */
 export function collectUpstreamImages(
@@ -76,10 +96,8 @@ function listImageSources(
   nodes: readonly WorkflowNode[],
   edges: readonly WorkflowEdge[],
 ): WorkflowNode[] {
-  return edges
-    .filter(
-      ({ toNodeId, toPort, dataType }) =>
-        toNodeId === nodeId && (dataType === 'image' || toPort === 'sourceImage' || toPort === 'items'),
-    )
-    .flatMap(({ fromNodeId }) => nodes.find(({ id }) => id === fromNodeId) ?? []);
+  const nodesById = indexNodes(nodes);
+  return (groupEdgesByTarget(edges).get(nodeId) ?? [])
+    .filter(({ toPort, dataType }) => dataType === 'image' || toPort === 'sourceImage' || toPort === 'items')
+    .flatMap(({ fromNodeId }) => nodesById.get(fromNodeId) ?? []);
 }

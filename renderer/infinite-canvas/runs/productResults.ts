@@ -72,6 +72,15 @@ export function findOrderedProduct({ node, nodes, edges }: OrderingNode): string
   return isForOne ? product : undefined;
 }
 
+/** Whether a node is run for each ticked photo by itself. */
+export const isRunForPhotos = (ordering: OrderingNode): boolean =>
+  !findOrderedProduct(ordering) &&
+  Boolean(
+    groupEdgesByTarget(ordering.edges)
+      .get(ordering.node.id)
+      ?.some(({ fromNodeId }) => readQueues(ordering.nodes).ids.includes(fromNodeId)),
+  );
+
 /** The nodes with nothing but this product in the queues that hold it. */
 export function keepProductInQueues<Node extends WorkflowNode>(
   nodes: readonly Node[],
@@ -84,11 +93,13 @@ export function keepProductInQueues<Node extends WorkflowNode>(
   });
 }
 
+const readPhotoNames = deriveOnce(({ queueImagePaths = [] }: WorkflowNode) => new Set(queueImagePaths.map(nameFile)));
+
 /** The product whose picture is worked on: a photo of a queue, or what another node has made of one, also retouched. */
 export function findPictureProduct(path: string, nodes: readonly WorkflowNode[]): string | undefined {
   const retouched = nodes.flatMap(({ manualOverrides = [] }) => manualOverrides);
   const revision = retouched.find(({ imagePath }) => nameFile(imagePath) === nameFile(path));
   const name = nameFile(revision?.originalPath ?? path);
-  if (nodes.some(({ queueImagePaths }) => queueImagePaths?.map(nameFile).includes(name))) return name;
+  if (nodes.some((node) => readPhotoNames(node).has(name))) return name;
   return nodes.find(({ resultProducts }) => resultProducts?.[name])?.resultProducts?.[name];
 }

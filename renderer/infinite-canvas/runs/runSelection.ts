@@ -1,15 +1,32 @@
-import { findProductWorkflow, type ProductWorkflow } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
+import {
+  findProductWorkflow,
+  isLeftOut,
+  type ProductWorkflow,
+} from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
 import { isModelNodeKind } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import { isUnasked } from '../../../shared/infiniteCanvas/isUnasked.ts';
 import type { CanvasQueueItem, CanvasRunnerState } from '../../../shared/records/workflow.ts';
+import { uniqueValues } from '../../../shared/uniqueValues.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { deriveWorkflow } from '../unplacedNodes.ts';
 
 // Which runs the canvas shows and follows.
 
-export const findSelectedQueueItem = ({ queueItems, selectedQueueItemId }: CanvasState): CanvasQueueItem | undefined =>
-  queueItems.find(({ id }) => id === selectedQueueItemId) ?? queueItems[0];
+const deriveTakingPart = createDerivation(
+  (state: CanvasState) => [deriveWorkflow(state), state.queueItems],
+  (workflow, queueItems) => queueItems.filter((item) => !isLeftOut(workflow, item)),
+);
+
+/** The user's choice, else the first that takes part in the next run. */
+export function findSelectedQueueItem(state: CanvasState): CanvasQueueItem | undefined {
+  const { queueItems, selectedQueueItemId, isLeftOutShown } = state;
+  const takingPart = deriveTakingPart(state);
+  const chosen = queueItems.find(({ id }) => id === selectedQueueItemId);
+  return chosen && (isLeftOutShown || takingPart.includes(chosen))
+    ? chosen
+    : (takingPart[0] ?? chosen ?? queueItems[0]);
+}
 
 /** The run that is shown for a product: the user's choice, else the last one. */
 export const findProductRunId = (
@@ -32,18 +49,30 @@ export const showProduct =
     const shown = runId ?? findProductRunId(state, item);
     return {
       selectedQueueItemId: itemId,
+      isLeftOutShown: isLeftOut(deriveWorkflow(state), item),
       isRunPinned: shown !== last,
       ...(runId && { selectedRunIdByQueueItemId: { ...selectedRunIdByQueueItemId, [itemId]: runId } }),
     };
   };
 
-/** The products whose results lie over the nodes: the selected one and, where it does not come by, the first that does. */
+/**
+ * The products whose results lie over the nodes: the selected one and, where it does not come by, the one that cards were last
+ * run for there, else the first that takes part.
+ */
 export const deriveShownProducts = createDerivation(
-  (state: CanvasState) => [deriveWorkflow(state), state.queueItems, findSelectedQueueItem(state)],
-  (workflow, queueItems, selected) => {
+  (state: CanvasState) => [
+    deriveWorkflow(state),
+    state.queueItems,
+    deriveTakingPart(state),
+    state.heldItemIds,
+    findSelectedQueueItem(state),
+  ],
+  (workflow, queueItems, takingPart, heldItemIds, selected) => {
+    const held = takingPart.filter(({ id }) => heldItemIds.includes(id));
+    const candidates = selected ? [selected, ...held, ...takingPart, ...queueItems] : [];
     const shownNodeIds = new Set<string>();
     const seen = new Set<ProductWorkflow>();
-    return [...new Set(selected && [selected, ...queueItems])].filter((item) => {
+    return uniqueValues(candidates).filter((item) => {
       const part = findProductWorkflow(workflow, item);
       if (seen.has(part)) return false;
       seen.add(part);
@@ -54,8 +83,23 @@ export const deriveShownProducts = createDerivation(
   },
 );
 
+/**
+ * Whoever runs a node has chosen the products that it shows: others that are ticked later don't take their places. One that
+ * works on all ticked photos turns to those.
+ */
+export function holdShownProducts(state: CanvasState, isForPhotos: boolean): Partial<CanvasState> {
+  const isLeftOutShown = state.isLeftOutShown && !isForPhotos;
+  const heldItemIds = deriveShownProducts({ ...state, isLeftOutShown }).map(({ id }) => id);
+  return { heldItemIds, selectedQueueItemId: heldItemIds[0] ?? null, isLeftOutShown };
+}
+
 export const listShownRunIds = (state: CanvasState): string[] =>
   deriveShownProducts(state).flatMap((item) => findProductRunId(state, item) ?? []);
+
+/** Until then nobody knows what the shown products have, or whether products have results of their own. */
+export const isRunStateRead = (state: CanvasState): boolean =>
+  state.project.draft ||
+  (state.isQueueRead && state.areRunsRead && listShownRunIds(state).every((runId) => state.stepsByRunId[runId]));
 
 const findRunnerState = ({ project, runnerState }: CanvasState): CanvasRunnerState | undefined =>
   runnerState?.projectId === project.id ? runnerState : undefined;

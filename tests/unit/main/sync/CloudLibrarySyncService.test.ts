@@ -527,9 +527,10 @@ test('two people fill the queue of one workflow, while one of them edits it', as
     const { workflowNodes, ...project } = computer.database.getCanvasProject(userId, id)!;
     const [queue, shot] = workflowNodes;
     const queueImagePaths = [...change(queue!.queueImagePaths!), await computer.addFile(`${name}.png`)];
+    // With other photos the page ticks other results.
     const changed = [
       { ...queue!, queueImagePaths },
-      { ...shot!, prompt },
+      { ...shot!, prompt, selectedOutputIndices: [queueImagePaths.length], passedResults: [name] },
     ];
     await computer.database.saveCanvasProject(userId, { ...project, workflowNodes: changed });
     await computer.database.upsertCanvasQueueItem(createQueueItem(id, name, { userId, status: 'completed' }));

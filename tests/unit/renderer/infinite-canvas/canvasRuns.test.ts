@@ -206,6 +206,110 @@ test('undo gives the ticks back that a correction has moved, also behind it, and
   expect(readChoices()).toEqual([[3], [3]]);
 });
 
+test('cards work for the products that take part, whichever they have worked for before', async () => {
+  const cards = ['scene', 'banner'];
+  draw(
+    cards.map((id) => makeNode(id, 'imageToImage', shot)),
+    [makeEdge('queue.image > scene.sourceImage'), makeEdge('scene.image > banner.sourceImage')],
+  );
+  const toggle = (place: number): Promise<void> =>
+    canvas.runs.toggleQueueNodeImage('queue', findNode('queue').queueImagePaths![place]!);
+  /** Runs the cards one by one; whether the second has worked on what the first has made. */
+  const doesFlowOn = async (): Promise<boolean> => {
+    for (const id of cards) await canvas.runs.runCanvasNode(id);
+    const [last, before] = await canvas.bridge.listHistory();
+    const { sourceImagePath } = last!.request;
+    return before!.results.some((result) => 'imagePath' in result && result.imagePath === sourceImagePath);
+  };
+  await addPhotos('teal');
+  expect(await doesFlowOn()).toBe(true);
+  await canvas.runs.removeQueueNodeImage('queue', findNode('queue').queueImagePaths![0]!);
+  await addPhotos('red');
+  expect(await doesFlowOn()).toBe(true);
+  canvas.editing.undoCanvasChange();
+  canvas.editing.undoCanvasChange();
+  expect(findNode('scene').selectedOutputIndices).toEqual([0]);
+  canvas.editing.redoCanvasChange();
+  canvas.editing.redoCanvasChange();
+
+  await addPhotos('gold');
+  await runWorkflow();
+  await toggle(0);
+  canvas.editing.patchCanvasNode('scene', { prompt: '海边' });
+  expect(await doesFlowOn()).toBe(true);
+});
+
+/** Cards for products: "scene", and behind it "banner". */
+function drawChain(): void {
+  draw(
+    ['scene', 'banner'].map((id) => makeNode(id, 'imageToImage', shot)),
+    [makeEdge('queue.image > scene.sourceImage'), makeEdge('scene.image > banner.sourceImage')],
+  );
+}
+
+const togglePhoto = (place: number): Promise<void> =>
+  canvas.runs.toggleQueueNodeImage('queue', findNode('queue').queueImagePaths![place]!);
+
+test.each(['before', 'after'])('a range ends with what it began with, %s a run of the workflow', async (moment) => {
+  drawChain();
+  await addPhotos('teal', 'red');
+  if (moment === 'after') await runWorkflow();
+  await togglePhoto(0);
+  canvas.store.set({ selectedNodeId: 'scene', selectedNodeIds: ['scene'] });
+  standIn.control.job({ next: { hold: true } });
+  const run = canvas.runs.runReachableNodes('from');
+  await vi.waitUntil(() => canvas.localGenerations.get('scene')?.jobId);
+  await togglePhoto(0);
+  await togglePhoto(1);
+  canvas.editing.patchCanvasNode('scene', { prompt: '海边' });
+  standIn.control.release();
+  await run;
+  const [banner, scene] = studio.database.listJobs(studio.userId);
+  expect(scene!.sourceImagePath).toBe(findNode('queue').queueImagePaths![1]);
+  expect(scene!.results).toMatchObject([{ imagePath: banner!.sourceImagePath }]);
+});
+
+test('neither a look at a former run nor opening the canvas again moves a tick', async () => {
+  drawChain();
+  await addPhotos('teal');
+  await runWorkflow();
+  await canvas.runs.runCanvasNode('banner');
+  canvas.editing.patchCanvasNode('scene', { prompt: '海边', outputCount: 2 });
+  await runWorkflow();
+  await canvas.runs.runCanvasNode('banner');
+  // For these two together nothing was made yet.
+  await canvas.nodes.toggleCandidateOutput('scene', 1);
+  const readTicks = () => findNode('banner').candidateSet.candidates.map(({ selected }) => selected);
+  expect(readTicks()).toEqual([false, true]);
+
+  const [item] = canvas.store.get().queueItems;
+  const runIds = canvas.store.get().runs.map(({ id }) => id);
+  for (const runId of runIds.toReversed()) {
+    canvas.store.set(showProduct(item!.id, runId));
+    await vi.waitUntil(() => findNode('scene').outputStep?.runId === runId);
+  }
+  expect(readTicks()).toEqual([false, true]);
+  await restart();
+  await vi.waitUntil(() => findNode('scene').outputStep);
+  expect(readTicks()).toEqual([false, true]);
+});
+
+test('a canvas that is up to date stays as it is, also behind a text', async () => {
+  draw(
+    [makeNode('text', 'promptExtract'), makeNode('scene', 'imageToImage', shot)],
+    [
+      makeEdge('queue.image > text.sourceImage'),
+      makeEdge('text.prompt > scene.prompt', 'prompt'),
+      makeEdge('queue.image > scene.sourceImage'),
+    ],
+  );
+  await addPhotos('teal');
+  await canvas.runs.runChangedNodes();
+  const charge = await studio.readCharge();
+  await canvas.runs.runChangedNodes();
+  expect([await studio.readCharge(), readMessage()]).toEqual([charge, '当前范围没有需要运行的节点。']);
+});
+
 test('a card whose photo was on the way as the line broke is ordered as it stands at the next click', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
   await addPhotos('teal');

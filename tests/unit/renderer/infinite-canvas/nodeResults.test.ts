@@ -4,6 +4,7 @@ import type { RequestContext } from '../../../../main/handlers/IpcHandlers.ts';
 import { createCanvasWorkspace } from '../../../../renderer/infinite-canvas/createCanvasWorkspace.ts';
 import { buildCanvasCandidateSet } from '../../../../renderer/infinite-canvas/nodes/buildCanvasCandidateSet.ts';
 import { findDisplayedNode } from '../../../../renderer/infinite-canvas/runs/displayedNodes.ts';
+import { chooseResults } from '../../../../renderer/infinite-canvas/runs/chooseResults.ts';
 import { addResultsToNode } from '../../../../renderer/infinite-canvas/runs/localNodeRuns.ts';
 import type { CanvasRepairSource } from '../../../../shared/records/canvas.ts';
 import type { GalleryItem } from '../../../../shared/records/library.ts';
@@ -103,20 +104,90 @@ test('what was chosen among a node’s own results hides none of a run, nor the 
   expect(buildCanvasCandidateSet(made).candidates).toMatchObject([{ displayPath: '/new.png', selected: true }]);
 });
 
-test.each<[why: string, before: Partial<WorkflowNode>, wish: string, selected: number[]]>([
-  ['the user has chosen', { selectedOutputIndices: [1, 2] }, 'table', [1, 2]],
-  ['the user has chosen none', { selectedOutputIndices: [2] }, 'table', [2]],
-  ['the card was corrected', { selectedOutputIndices: [1, 2] }, 'beach', [3, 2]],
-  ['it was, and none was chosen', { selectedOutputIndices: [2] }, 'beach', [2, 3]],
-  ['it was, and several were chosen', { selectedOutputIndices: [0, 1, 2] }, 'beach', [3, 4, 2]],
-  ['an earlier wish is chosen and made again', { selectedOutputIndices: [0] }, 'garden', [0]],
-  ['the chosen one was taken off', { selectedOutputIndices: [2], dismissedOutputIndices: [1] }, 'table', [2, 3]],
-])('new pictures of a product find what is to be passed on: %s', (_, before, wish, selected) => {
-  const resultProducts = { '0.png': 'cup', '1.png': 'cup', '2.png': 'vase', '3.png': 'cup', '4.png': 'cup' };
-  const resultWishes = { '0.png': 'garden', '1.png': 'table', '2.png': 'table' };
-  const node = makeNode('a', 'productShot', { resultPath: outputs[0], resultPaths: outputs, resultWishes, ...before });
-  const results = { resultPaths: ['/3.png', '/4.png'], resultProducts, resultWishes: { '3.png': wish, '4.png': wish } };
-  expect(addResultsToNode(node, results, true).selectedOutputIndices).toEqual(selected);
+/** Three pictures of a cup and one of a vase. The cup in the garden is passed on. */
+const shelf = makeNode('a', 'productShot', {
+  resultPaths: ['/0.png', '/1.png', '/2.png', '/3.png'],
+  resultProducts: { '0.png': 'cup', '1.png': 'cup', '2.png': 'vase', '3.png': 'cup' },
+  resultWishes: { '0.png': 'cup, garden', '1.png': 'cup, table', '2.png': 'vase, table', '3.png': 'cup, table' },
+  selectedOutputIndices: [0],
+  passedResults: ['0.png'],
+});
+const ask = (...wishes: string[]) => wishes.map((wish) => ({ wish, product: wish.split(',')[0] }));
+
+test.each<[what: string, asked: string[], fields: Partial<WorkflowNode>, passed: number[], areApart?: boolean]>([
+  ['what was made for what is asked now', ['cup, table'], {}, [1]],
+  ['what was ticked for it', ['cup, table'], { resultChoices: { 'cup, table': ['3.png'] } }, [3]],
+  ['nothing, where all was unticked', ['cup, table'], { resultChoices: { 'cup, table': [] } }, []],
+  [
+    'another one, where that was taken off',
+    ['cup, table'],
+    { resultChoices: { 'cup, table': ['1.png'] }, dismissedOutputIndices: [1] },
+    [3],
+  ],
+  ['what it did, until something is made', ['cup, beach'], {}, [0]],
+  ['nothing of a product that has left', ['vase, table'], {}, [2]],
+  ['the first of several products', ['vase, table', 'cup, table'], {}, [2]],
+  ['the one that was ticked last', ['vase, table', 'cup, table'], { productsTogether: ['cup'] }, [1]],
+  [
+    'the products that are ticked together',
+    ['vase, table', 'cup, table'],
+    { productsTogether: ['cup', 'vase'] },
+    [2, 1],
+  ],
+  [
+    'also another one in the place of the first',
+    ['vase, table', 'lamp, table'],
+    { productsTogether: ['cup', 'vase'] },
+    [2],
+  ],
+  ['something of each product, once they are apart', ['cup, table', 'vase, table'], {}, [1, 2], true],
+  ['what it did for the others', ['vase, table'], {}, [2, 0], true],
+  ['what an earlier version has ticked', ['vase, table'], { passedResults: undefined }, [0]],
+])('a card passes on %s', (_, asked, fields, passed, areApart = false) => {
+  const node = { ...shelf, ...fields };
+  const choice = chooseResults(node, ask(...asked), areApart);
+  expect({ ...node, ...choice }.selectedOutputIndices).toEqual(passed);
+});
+
+test('ticks count for what is asked when they are set, by hand or on a computer with an earlier version', () => {
+  let node = shelf;
+  const settle = (...wishes: string[]): number[] | undefined => {
+    for (let change; (change = chooseResults(node, ask(...wishes), false));) node = { ...node, ...change };
+    return node.selectedOutputIndices;
+  };
+  const tick = (...indices: number[]): void => void (node = { ...node, selectedOutputIndices: indices });
+  settle('cup, table');
+  tick(3);
+  expect(settle('cup, table')).toEqual([3]);
+  expect(settle('cup, garden')).toEqual([0]);
+  tick(1);
+  expect(settle('cup, garden')).toEqual([1]);
+  expect(settle('cup, table')).toEqual([1]); // the newer tick counts there, too
+  tick(1, 2);
+  expect(settle('cup, table')).toEqual([1, 2]); // a vase that isn't asked for
+  expect(settle('cup, garden')).toEqual([1]);
+  expect(settle('cup, table')).toEqual([1]); // it doesn't come back by itself
+});
+
+test('who takes a picture off gets the next one that is made, and none that was ticked for other words', () => {
+  let node: WorkflowNode = {
+    ...shelf,
+    passedResults: ['3.png'],
+    dismissedOutputIndices: [3],
+    selectedOutputIndices: [],
+  };
+  const settle = (): number[] | undefined => {
+    for (let change; (change = chooseResults(node, ask('cup, table'), false));) node = { ...node, ...change };
+    return node.selectedOutputIndices;
+  };
+  expect(settle()).toEqual([]);
+  const results = {
+    resultPaths: ['/4.png'],
+    resultProducts: { '4.png': 'cup' },
+    resultWishes: { '4.png': 'cup, table' },
+  };
+  node = { ...node, ...addResultsToNode(node, results) };
+  expect(settle()).toEqual([4]);
 });
 
 test('choices in a run are stored one after another, however fast they come', async () => {

@@ -115,7 +115,8 @@ test.each<[string, own: Partial<WorkflowNode>, then: Partial<WorkflowNode>, show
     stepsByRunId: { run: [makeStep('a', { outputPaths: ['made'], chargedPoints: 8 })] },
   };
   expect(deriveDisplayedNodes(stage)).toMatchObject([shown]);
-  expect(deriveDisplayedNodes({ ...stage, isRunPinned: true })).toMatchObject([
+  const selectedQueueItemId = stage.queueItems[0]!.id;
+  expect(deriveDisplayedNodes({ ...stage, selectedQueueItemId, isRunPinned: true })).toMatchObject([
     { source: 'run', resultPaths: ['made'], chargedPoints: 8 },
   ]);
 });

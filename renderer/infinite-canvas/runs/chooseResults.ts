@@ -1,0 +1,150 @@
+import type { WorkflowNode } from '../../../shared/records/workflow.ts';
+import { uniqueValues } from '../../../shared/uniqueValues.ts';
+import { nameFile } from './productResults.ts';
+
+/** What a card would order now for a product, named as `resultWishes` name it; undefined while it lacks an input. */
+export interface NodeWish {
+  wish: string | undefined;
+  product: string | undefined;
+}
+
+/** A picture that a card has made. */
+interface Result {
+  /** Of its file. */
+  name: string;
+  index: number;
+  /** Undefined for what earlier versions have made: it counts for each. */
+  product: string | undefined;
+  wish: string;
+  isTakenOff: boolean;
+  isTicked: boolean;
+  /** Whether the page expects it to be. */
+  isPassed: boolean;
+}
+
+/**
+ * What a card passes on follows from what it would order now: of the results of each order those that the user has ticked
+ * for just that order, else the first. Until something is made for it, what was passed on last stays. Answers what changes.
+ */
+export function chooseResults(
+  node: WorkflowNode,
+  wishes: readonly NodeWish[],
+  areProductsApart: boolean,
+): Partial<WorkflowNode> | undefined {
+  if (!node.passedResults) return undefined; // an earlier version has ticked them, and nothing was made since
+  const results = listResults(node);
+  const isByHand = results.some(({ isTicked, isPassed }) => isTicked !== isPassed);
+  if (isByHand) return rememberTicks(node, wishes, areProductsApart);
+  const passed = findPassed(node, results, wishes, areProductsApart);
+  if (results.every((result) => result.isTicked === passed.includes(result))) return undefined;
+  const selectedOutputIndices = passed.map(({ index }) => index);
+  const names = passed.map(({ name }) => name);
+  return { selectedOutputIndex: selectedOutputIndices[0], selectedOutputIndices, passedResults: names };
+}
+
+function findPassed(
+  { resultChoices = {}, productsTogether = [] }: WorkflowNode,
+  results: readonly Result[],
+  wishes: readonly NodeWish[],
+  areProductsApart: boolean,
+): Result[] {
+  const last = results.filter(({ isTicked }) => isTicked);
+  const isAsked = createProductTest(wishes);
+  const answers = wishes.map((asked) => {
+    const { all, wish, isMade } = findAnswer(results, asked);
+    const own = all.filter(({ isTakenOff }) => !isTakenOff);
+    const choice = resultChoices[wish];
+    const isChosen = ({ name }: Result): boolean => choice?.includes(name) === true;
+    const ticked = own.filter(({ isTicked }) => isTicked);
+    const staying = isMade || ticked.length === 0 ? own.filter(isChosen) : ticked;
+    // A picture of a product that isn't asked for stays while it is ticked, but doesn't come back.
+    const chosen = [...staying, ...last.filter((result) => isChosen(result) && !isAsked(result))];
+    // Whoever unticks all wants none; whoever takes them off wants another one, but none that was there beside them.
+    const lastChosen = choice?.length === 0 ? Infinity : (results.findLast(isChosen)?.index ?? -1);
+    const made = own.filter((result) => result.wish === wish && result.index > lastChosen);
+    // As many as before: a correction changes what is shown, not what the card behind works with.
+    const passed = chosen.length > 0 ? chosen : made.slice(0, ticked.length || 1);
+    return { product: asked.product, isKnown: all.length > 0, isMade, passed };
+  });
+  if (!answers.some(({ isKnown }) => isKnown)) return last;
+  if (areProductsApart) {
+    return uniqueValues([...answers.flatMap(({ passed }) => passed), ...last.filter((result) => !isAsked(result))]);
+  }
+  // Together they make one picture behind, of as many products as were last ticked for one.
+  const rank = ({ product = '', isMade }: (typeof answers)[number]): number =>
+    productsTogether.includes(product) ? 0 : isMade ? 1 : 2;
+  const going = answers
+    .filter(({ passed }) => passed.length > 0)
+    .toSorted((a, b) => rank(a) - rank(b))
+    .slice(0, productsTogether.length || 1);
+  return uniqueValues(answers.flatMap((answer) => (going.includes(answer) ? answer.passed : [])));
+}
+
+/** All of a product, and what counts for it: what is asked for or, until that is made, what was made last. */
+function findAnswer(results: readonly Result[], { wish, product }: NodeWish) {
+  const isOwn = createProductTest([{ product }]);
+  const all = results.filter(isOwn);
+  const made = all.find((result) => result.wish === wish) ?? all.at(-1);
+  return { all, wish: made?.wish ?? '', isMade: made !== undefined && made.wish === wish };
+}
+
+function createProductTest(wishes: readonly Pick<NodeWish, 'product'>[]): (result: Result) => boolean {
+  const products = new Set(wishes.map(({ product }) => product));
+  return ({ product }) => (product ? products.has(product) || products.has(undefined) : products.size > 0);
+}
+
+/** What is ticked by hand counts for what the card is asked for now, and each picture also for what it was made for. */
+export function rememberTicks(
+  node: WorkflowNode,
+  wishes: readonly NodeWish[] = [],
+  areProductsApart = false,
+): Partial<WorkflowNode> {
+  const results = listResults(node);
+  const ticked = results.filter(({ isTicked }) => isTicked);
+  const resultChoices = { ...node.resultChoices };
+  const listNames = (some: readonly Result[]): string[] => some.map(({ name }) => name);
+  // Where an earlier version has unticked all, none of it is wanted.
+  for (const { wish } of ticked.length > 0 || wishes.length > 0 ? ticked : results) {
+    resultChoices[wish] = listNames(ticked.filter((result) => result.wish === wish));
+  }
+  const isAsked = createProductTest(wishes);
+  const asked = ticked.filter(isAsked);
+  // Once products have results of their own, the user sees none of others.
+  const others = ticked.filter((result) => !isAsked(result) && !(areProductsApart && result.product));
+  for (const { all, wish } of wishes.map((wanted) => findAnswer(results, wanted))) {
+    if (all.length === 0) continue;
+    // What was just taken off was wanted: another one takes its place.
+    const chosen = all.filter(({ isTicked, isTakenOff, isPassed }) => isTicked || (isTakenOff && isPassed));
+    if (chosen.length > 0 || areProductsApart || asked.length === 0) {
+      resultChoices[wish] = listNames([...chosen, ...others]);
+    } else {
+      delete resultChoices[wish]; // others go on in its place
+    }
+  }
+  const together = (wishes.length > 0 ? asked : ticked).flatMap(({ product }) => product ?? []);
+  return {
+    resultChoices,
+    productsTogether: areProductsApart ? node.productsTogether : uniqueValues(together),
+    passedResults: listNames(ticked),
+  };
+}
+
+function listResults(node: WorkflowNode): Result[] {
+  const { resultPaths = [], resultProducts = {}, resultWishes = {}, dismissedOutputIndices = [] } = node;
+  const { selectedOutputIndex = 0, selectedOutputIndices = [selectedOutputIndex], passedResults } = node;
+  return resultPaths.map((path, index) => {
+    const name = nameFile(path);
+    const isTakenOff = dismissedOutputIndices.includes(index);
+    const isTicked = !isTakenOff && selectedOutputIndices.includes(index);
+    const isPassed = passedResults?.includes(name) ?? false;
+    return {
+      name,
+      index,
+      product: resultProducts[name],
+      wish: resultWishes[name] ?? '',
+      isTakenOff,
+      isTicked,
+      isPassed,
+    };
+  });
+}
