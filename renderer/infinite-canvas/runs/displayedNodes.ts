@@ -15,9 +15,11 @@ import { buildCanvasCandidateSet, type CanvasCandidateSet } from '../nodes/build
 import { deriveWorkflow } from '../unplacedNodes.ts';
 import { deriveDisplayedCanvasNodes, gatherCollectionImages } from './deriveDisplayedCanvasNodes.ts';
 import { judgeRunSteps } from './judgeRunSteps.ts';
+import { deriveCatalogues } from './listNodeOrders.ts';
 import { noChoices } from './markStaleNodes.ts';
 import { isMadeFor, nameFile, showForProduct, sumResultPoints } from './productResults.ts';
 import { deriveShownProducts, findProductRunId } from './runSelection.ts';
+import { unmarkCurrent } from './unmarkCurrent.ts';
 
 /**
  * A node as the canvas shows it and as the nodes behind it see it: the one answer to what it has made and how it stands.
@@ -77,14 +79,19 @@ const deriveStageRuns = createDerivation(
 );
 
 export const deriveDisplayedNodes = createDerivation(
-  (state: CanvasState) => [deriveWorkflow(state), deriveStageRuns(state), state.localRunningNodeIds],
-  (workflow, runs, runningNodeIds): DisplayedCanvasNode[] => {
+  (state: CanvasState) => [
+    deriveWorkflow(state),
+    deriveStageRuns(state),
+    state.localRunningNodeIds,
+    deriveCatalogues(state),
+  ],
+  (workflow, runs, runningNodeIds, catalogues): DisplayedCanvasNode[] => {
     // Where several come by, the first one speaks.
     const facts = new Map(runs.toReversed().flatMap((run) => listNodeFacts(run, workflow)));
     const answers = workflow.nodes.map((node) =>
       answerFor(node, { ...facts.get(node.id), isRunning: runningNodeIds.includes(node.id) }),
     );
-    return gatherCollectionImages(answers, workflow.edges);
+    return unmarkCurrent(gatherCollectionImages(answers, workflow.edges), workflow, catalogues);
   },
 );
 

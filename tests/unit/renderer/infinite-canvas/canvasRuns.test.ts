@@ -142,7 +142,7 @@ test('a node orders each product by itself, and after a failure only what is mis
   await canvas.runs.runCanvasNode('scene');
   expect(findNode('scene').selectedOutputIndices).toEqual([3]);
   canvas.editing.undoCanvasChange();
-  expect(findNode('scene')).toMatchObject({ prompt: shot.prompt, stale: true, selectedOutputIndices: [0] });
+  expect(findNode('scene')).toMatchObject({ prompt: shot.prompt, stale: false, selectedOutputIndices: [0] });
   expect(findNode('scene').resultPaths).toHaveLength(6);
 });
 
@@ -292,6 +292,25 @@ test('neither a look at a former run nor opening the canvas again moves a tick',
   await restart();
   await vi.waitUntil(() => findNode('scene').outputStep);
   expect(readTicks()).toEqual([false, true]);
+});
+
+test('a card is made again only for what it has not made yet, and all from here when that is asked for', async () => {
+  const cards = ['scene', 'banner'];
+  drawChain();
+  await addPhotos('teal');
+  await canvas.runs.runChangedNodes();
+  canvas.editing.patchCanvasNode('scene', { prompt: '海边' });
+  expect(cards.map((id) => findNode(id).stale)).toEqual([true, true]);
+  canvas.editing.patchCanvasNode('scene', { prompt: shot.prompt });
+  expect(cards.map((id) => findNode(id).stale)).toEqual([false, false]);
+
+  await addPhotos('red');
+  await canvas.runs.runChangedNodes();
+  expect(cards.map((id) => findNode(id).resultPaths?.length)).toEqual([3, 1]);
+  await addPhotos('gold');
+  canvas.store.set({ selectedNodeId: 'scene', selectedNodeIds: ['scene'] });
+  await canvas.runs.runReachableNodes('from');
+  expect(cards.map((id) => findNode(id).resultPaths?.length)).toEqual([6, 2]);
 });
 
 test('a canvas that is up to date stays as it is, also behind a text', async () => {
