@@ -11,7 +11,7 @@ import type {
 } from '../../shared/records/workflow.ts';
 import type { InfiniteCanvasWorkspaceProps } from './InfiniteCanvasWorkspaceProps.ts';
 import type { CanvasContent } from './project/mergeCanvasProjects.ts';
-import type { DisplayedOrder } from './runs/listDisplayedOrders.ts';
+import type { NodeWish } from './runs/chooseResults.ts';
 
 /** Everything the canvas knows. Only `props` comes from outside. */
 export interface CanvasState extends ProjectState, StageState, RunState {
@@ -112,7 +112,7 @@ interface RunState {
   rangeRunActive: boolean;
   rangeView: RangeView | null;
   /** What the nodes have ordered for it, or would have when it began: whatever is changed meanwhile, that flows on. */
-  rangeOrders: Record<string, DisplayedOrder[]>;
+  rangeWishes: Record<string, readonly NodeWish[]>;
   runConfirmation: WorkflowRunConfirmation | null;
   runConfirming: boolean;
   /** Nodes that the page itself runs, in the order in which they started; mirrors `localGenerations`. */
@@ -200,7 +200,7 @@ export function createCanvasState(props: InfiniteCanvasWorkspaceProps, project: 
     runTransitionActive: false,
     rangeRunActive: false,
     rangeView: null,
-    rangeOrders: {},
+    rangeWishes: {},
     runConfirmation: null,
     runConfirming: false,
     localRunningNodeIds: [],

@@ -20,8 +20,8 @@ import {
   type NodeRunButtonState,
   nodeRunButtonState,
 } from './localNodeRuns.ts';
-import { listDisplayedOrders } from './listDisplayedOrders.ts';
 import { deriveCatalogues } from './listNodeOrders.ts';
+import { listWishes } from './listWishes.ts';
 import { markStaleNodes, staleConfigFields, type StaleScope } from './markStaleNodes.ts';
 import { deriveNodeCosts, deriveNodeOrders } from './nodeCosts.ts';
 import { findOrderedProduct, isRunForPhotos, keepProductInQueues } from './productResults.ts';
@@ -142,8 +142,8 @@ export function createNodeRuns(
     });
     store.set({ isRunPinned: false });
     if (isOfRange && isInfiniteCanvasGenerationNode(node.kind)) {
-      const orders = listDisplayedOrders(shown, { nodes: shownNodes, edges, catalogues: deriveCatalogues(state) });
-      store.set(({ rangeOrders }) => ({ rangeOrders: { ...rangeOrders, [nodeId]: orders } }));
+      const wishes = listWishes(shown, { nodes: shownNodes, edges, catalogues: deriveCatalogues(state) });
+      store.set(({ rangeWishes }) => ({ rangeWishes: { ...rangeWishes, [nodeId]: wishes } }));
     }
     if (!isOfRange) {
       store.set(holdShownProducts(state, isRunForPhotos({ node: shown, nodes: shownNodes, edges })));

@@ -10,7 +10,7 @@ export interface DisplayedOrder extends NodeWish {
   wish: string;
 }
 
-interface DisplayedGraph {
+export interface DisplayedGraph {
   nodes: readonly WorkflowNode[];
   edges: readonly WorkflowEdge[];
   catalogues: Catalogues;

@@ -1,12 +1,12 @@
 import { listTickedImages } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
 import { isInfiniteCanvasGenerationNode } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
-import type { WorkflowNode } from '../../../shared/records/workflow.ts';
 import { uniqueValues } from '../../../shared/uniqueValues.ts';
 import type { Store } from '../../utils/createStore.ts';
 import type { CanvasState } from '../CanvasState.ts';
-import { deriveDisplayedNodes } from './displayedNodes.ts';
-import { type DisplayedOrder, listDisplayedOrders } from './listDisplayedOrders.ts';
+import type { NodeWish } from './chooseResults.ts';
+import { deriveDisplayedNodes, type DisplayedCanvasNode } from './displayedNodes.ts';
 import { deriveCatalogues } from './listNodeOrders.ts';
+import { listWishes } from './listWishes.ts';
 import { isRunForPhotos } from './productResults.ts';
 import { deriveShownProducts, holdShownProducts } from './runSelection.ts';
 
@@ -44,20 +44,20 @@ export function beginRange(store: Store<CanvasState>, nodeIds: readonly string[]
     isRunPinned,
   };
   const makers = nodes.filter(({ kind }) => isInfiniteCanvasGenerationNode(kind));
-  const rangeOrders = Object.fromEntries(makers.map((node) => [node.id, listDisplayedOrders(node, graph)]));
-  store.set({ rangeRunActive: true, rangeView, rangeOrders });
+  const rangeWishes = Object.fromEntries(makers.map((node) => [node.id, listWishes(node, graph)]));
+  store.set({ rangeRunActive: true, rangeView, rangeWishes });
 }
 
 /** What was changed meanwhile counts from now on: nodes that would order something else by now are marked. */
 export function endRange(store: Store<CanvasState>): void {
-  const { rangeOrders } = store.get();
-  store.set({ rangeOrders: {} });
+  const { rangeWishes } = store.get();
+  store.set({ rangeWishes: {} });
   const state = seeAsRange(store.get());
   const nodes = deriveDisplayedNodes(state);
   const graph = { nodes, edges: state.project.workflowEdges, catalogues: deriveCatalogues(state) };
-  const isOutdated = (node: WorkflowNode): boolean => {
-    const ordered = rangeOrders[node.id];
-    return ordered !== undefined && describeOrders(ordered) !== describeOrders(listDisplayedOrders(node, graph));
+  const isOutdated = (node: DisplayedCanvasNode): boolean => {
+    const wanted = rangeWishes[node.id];
+    return wanted !== undefined && describeWishes(wanted) !== describeWishes(listWishes(node, graph));
   };
   const outdated = new Set(nodes.filter(isOutdated).map(({ id }) => id));
   const { project } = store.get();
@@ -69,8 +69,8 @@ export function endRange(store: Store<CanvasState>): void {
   });
 }
 
-const describeOrders = (orders: readonly DisplayedOrder[]): string =>
-  orders
-    .map(({ wish }) => wish)
+const describeWishes = (wishes: readonly NodeWish[]): string =>
+  wishes
+    .flatMap(({ wish }) => wish ?? [])
     .toSorted((a, b) => (a < b ? -1 : 1))
     .join();
