@@ -121,7 +121,16 @@ function settleStep(
   const isMade = ['completed', 'partial', 'canceled'].includes(job?.status ?? '') && outputPaths.length > 0;
   if (isMade && step.status !== 'completed') {
     const { chargedPoints } = job ?? {};
-    return { ...step, status: 'completed', outputPaths, chargedPoints, error: undefined, finishedAt: endedAt };
+    const choice = { selectedOutputIndex: 0, selectedOutputIndices: [0] }; // as if nothing had cut it off
+    return {
+      ...step,
+      ...choice,
+      status: 'completed',
+      outputPaths,
+      chargedPoints,
+      error: undefined,
+      finishedAt: endedAt,
+    };
   }
   if (isEnded(step.status)) return step;
   if (itemStatus === 'canceled' || job?.status === 'canceled') {

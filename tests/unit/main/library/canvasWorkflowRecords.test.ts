@@ -182,7 +182,9 @@ test('a work that is finished after a look at its workflow is found at the next 
   const job = createImageJob('job', { request });
   await database.upsertJob({ ...job, status: 'running' });
   for (let look = 0; look < 2; look += 1) await database.recoverInterruptedCanvasWork('ann');
-  await database.upsertJob({ ...job, status: 'completed', results: createImageResults('1') });
+  await database.upsertJob({ ...job, status: 'completed', results: createImageResults('1', '2') });
   await database.recoverInterruptedCanvasWork('ann');
-  expect(database.listCanvasRunSteps('run')).toMatchObject([{ status: 'completed', outputPaths: ['/works/1.png'] }]);
+  expect(database.listCanvasRunSteps('run')).toMatchObject([
+    { status: 'completed', outputPaths: ['/works/1.png', '/works/2.png'], selectedOutputIndices: [0] },
+  ]);
 });
