@@ -1,3 +1,4 @@
+import { deriveOnce } from '../../../shared/deriveOnce.ts';
 import { buildNodeImageRequest } from '../../../shared/infiniteCanvas/buildNodeImageRequest.ts';
 import { resolveInfiniteVideoExecutionSettings } from '../../../shared/infiniteCanvas/infiniteVideoSettings.ts';
 import { nodeInputKind } from '../../../shared/infiniteCanvas/nodeInputKind.ts';
@@ -45,18 +46,13 @@ export function listNodeOrders({ node, nodes, edges }: OrderedNode, catalogues: 
   if (node.kind === 'video') return [nameOrder(node, createVideoOrder(node, images[0]!, prompt, catalogues))];
   const others = images.filter((path) => !products.includes(path));
   const imageSets = products.length > 1 ? products.map((product) => [product, ...others]) : [images];
-  return imageSets.map((paths) => nameOrder(node, createImageOrder(node, paths, prompt, catalogues)));
+  const choice = resolveNodeImageChoice(node, listImageOptions(catalogues));
+  return imageSets.map((paths) => nameOrder(node, { ...buildNodeImageRequest(node, paths, prompt), ...choice }));
 }
 
-function createImageOrder(
-  node: WorkflowNode,
-  images: readonly string[],
-  prompt: string,
-  { managedImageModels, managedVideoModels, domesticImageModels }: Catalogues,
-): ProductShotRequest {
-  const options = listNodeModelOptions(node.kind, managedImageModels, managedVideoModels, domesticImageModels);
-  return { ...buildNodeImageRequest(node, images, prompt), ...resolveNodeImageChoice(node, options) };
-}
+const listImageOptions = deriveOnce(({ managedImageModels, domesticImageModels }: Catalogues) =>
+  listNodeModelOptions('imageToImage', managedImageModels, [], domesticImageModels),
+);
 
 function createVideoOrder(
   node: WorkflowNode,
