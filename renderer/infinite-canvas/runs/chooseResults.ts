@@ -35,8 +35,12 @@ export function chooseResults(
   const results = listResults(node);
   const isByHand = results.some(({ isTicked, isPassed }) => isTicked !== isPassed);
   if (isByHand) return rememberTicks(node, wishes, areProductsApart);
-  const passed = findPassed(node, results, wishes, areProductsApart);
-  if (results.every((result) => result.isTicked === passed.includes(result))) return undefined;
+  // A film is made from the first.
+  const places = new Map(node.selectedOutputIndices?.map((index, place) => [index, place]));
+  const findPlace = ({ index }: Result): number => places.get(index) ?? 0;
+  const last = results.filter(({ isTicked }) => isTicked).toSorted((a, b) => findPlace(a) - findPlace(b));
+  const passed = findPassed(node, results, last, wishes, areProductsApart);
+  if (passed.length === last.length && passed.every((result, place) => result === last[place])) return undefined;
   const selectedOutputIndices = passed.map(({ index }) => index);
   const names = passed.map(({ name }) => name);
   return { selectedOutputIndex: selectedOutputIndices[0], selectedOutputIndices, passedResults: names };
@@ -45,10 +49,10 @@ export function chooseResults(
 function findPassed(
   { resultChoices = {}, productsTogether = [] }: WorkflowNode,
   results: readonly Result[],
+  last: readonly Result[],
   wishes: readonly NodeWish[],
   areProductsApart: boolean,
 ): Result[] {
-  const last = results.filter(({ isTicked }) => isTicked);
   const isAsked = createProductTest(wishes);
   const answers = wishes.map((asked) => {
     const { all, wish, isMade } = findAnswer(results, asked);
@@ -62,22 +66,34 @@ function findPassed(
     // Whoever unticks all wants none; whoever takes them off wants another one, but none that was there beside them.
     const lastChosen = choice?.length === 0 ? Infinity : (results.findLast(isChosen)?.index ?? -1);
     const made = own.filter((result) => result.wish === wish && result.index > lastChosen);
-    // As many as before: a correction changes what is shown, not what the card behind works with.
-    const passed = chosen.length > 0 ? chosen : made.slice(0, ticked.length || 1);
+    const passed = chosen.length > 0 ? chosen : made.slice(0, countLastChosen(own, made[0], resultChoices));
     return { product: asked.product, isKnown: all.length > 0, isMade, passed };
   });
-  if (!answers.some(({ isKnown }) => isKnown)) return last;
+  if (!answers.some(({ isKnown }) => isKnown)) return [...last];
   if (areProductsApart) {
     return uniqueValues([...answers.flatMap(({ passed }) => passed), ...last.filter((result) => !isAsked(result))]);
   }
   // Together they make one picture behind, of as many products as were last ticked for one.
-  const rank = ({ product = '', isMade }: (typeof answers)[number]): number =>
-    productsTogether.includes(product) ? 0 : isMade ? 1 : 2;
+  const rank = ({ product = '', isMade }: (typeof answers)[number]): number => {
+    const place = productsTogether.indexOf(product);
+    return place >= 0 ? place : productsTogether.length + (isMade ? 0 : 1);
+  };
   const going = answers
     .filter(({ passed }) => passed.length > 0)
     .toSorted((a, b) => rank(a) - rank(b))
     .slice(0, productsTogether.length || 1);
-  return uniqueValues(answers.flatMap((answer) => (going.includes(answer) ? answer.passed : [])));
+  return uniqueValues(going.flatMap(({ passed }) => passed));
+}
+
+/** A correction changes what is shown, not with how many pictures the card behind works. */
+function countLastChosen(
+  results: readonly Result[],
+  made: Result | undefined,
+  resultChoices: Record<string, string[]>,
+): number {
+  const before = results.findLast(({ index, wish }) => made && index < made.index && resultChoices[wish]);
+  const choice = before ? resultChoices[before.wish]! : [];
+  return results.filter(({ name }) => choice.includes(name)).length || 1;
 }
 
 /** All of a product, and what counts for it: what is asked for or, until that is made, what was made last. */
@@ -132,19 +148,20 @@ export function rememberTicks(
 function listResults(node: WorkflowNode): Result[] {
   const { resultPaths = [], resultProducts = {}, resultWishes = {}, dismissedOutputIndices = [] } = node;
   const { selectedOutputIndex = 0, selectedOutputIndices = [selectedOutputIndex], passedResults } = node;
-  return resultPaths.map((path, index) => {
+  const results = new Map<string, Result>();
+  for (const [index, path] of resultPaths.entries()) {
     const name = nameFile(path);
     const isTakenOff = dismissedOutputIndices.includes(index);
     const isTicked = !isTakenOff && selectedOutputIndices.includes(index);
     const isPassed = passedResults?.includes(name) ?? false;
-    return {
-      name,
-      index,
-      product: resultProducts[name],
-      wish: resultWishes[name] ?? '',
-      isTakenOff,
-      isTicked,
-      isPassed,
-    };
-  });
+    // Two that came out alike are one file on the user's other computers.
+    const twin = results.get(name);
+    if (twin && !twin.isTakenOff) twin.isTicked ||= isTicked;
+    else {
+      const product = resultProducts[name];
+      const wish = resultWishes[name] ?? '';
+      results.set(name, { name, index, product, wish, isTakenOff, isTicked, isPassed });
+    }
+  }
+  return [...results.values()];
 }

@@ -162,7 +162,8 @@ export function createNodeRuns(
       return showCanvasMessage(refusal);
     }
     showCanvasMessage(`正在运行：${node.title}`);
-    const run = { generation, node: { ...node, runId, runProduct }, nodes, edges, earlierJobs, mayOrder: true };
+    const { stale } = shown; // a change that was put back is none, also when the run fails
+    const run = { generation, node: { ...node, stale, runId, runProduct }, nodes, edges, earlierJobs, mayOrder: true };
     await executeNode({ ...run, agreedPoints: deriveNodeCosts(state).get(nodeId)?.estimatedPoints });
   }
 

@@ -7,7 +7,7 @@ import type { CanvasState } from '../CanvasState.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { hasOutput, listReachableCanvasNodes, planCanvasRunBatches, runnableNodeIds } from './canvasRunOrder.ts';
 import type { NodeRuns } from './createNodeRuns.ts';
-import { deriveDisplayedNodes, findDisplayedNode } from './displayedNodes.ts';
+import { deriveDisplayedNodes, type DisplayedCanvasNode, findDisplayedNode } from './displayedNodes.ts';
 import { deriveNodeOrders } from './nodeCosts.ts';
 import { isWorkflowRunning } from './runSelection.ts';
 import { beginRange, endRange, seeAsRange } from './seeAsRange.ts';
@@ -93,14 +93,17 @@ function listRangeNodeIds(state: CanvasState, range: RunRange): string[] {
 }
 
 /** Also what is up to date so far, but lies behind others that are made anew. */
-function listChangedNodeIds(nodes: readonly WorkflowNode[], edges: readonly WorkflowEdge[]): string[] {
+function listChangedNodeIds(nodes: readonly DisplayedCanvasNode[], edges: readonly WorkflowEdge[]): string[] {
   const changing = nodes.filter((node) => isModelNodeKind(node.kind) && (node.stale || !hasOutput(node)));
   const changed = reachNodes(
     changing.map(({ id }) => id),
     edges,
     'from',
   );
-  const marked = nodes.map((node) => (changed.has(node.id) ? { ...node, stale: true } : node));
+  const marked = nodes.map((node): WorkflowNode => {
+    if (changed.has(node.id)) return { ...node, stale: true };
+    return node.isCurrent ? { ...node, status: 'done' } : node;
+  });
   return runnableNodeIds(marked, edges, isModelNodeKind);
 }
 

@@ -35,6 +35,8 @@ export interface DisplayedCanvasNode extends WorkflowNode {
   product?: string;
   /** The step that has made the outputs; without one they are the node's own. */
   outputStep?: CanvasRunStep;
+  /** It has made what it would order now, whatever became of a try with other words. */
+  isCurrent?: boolean;
   candidateSet: CanvasCandidateSet;
   /** Of its step, while that says how the node stands. */
   estimatedPoints?: number;

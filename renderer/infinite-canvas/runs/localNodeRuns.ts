@@ -4,7 +4,7 @@ import type { NotificationCategory } from '../../page/taskNotices.ts';
 import type { LocalNodeGeneration } from '../CanvasContext.ts';
 import type { OpenCanvasProject } from '../CanvasState.ts';
 import { nodeResultMediaType } from '../nodes/nodeKinds.ts';
-import { rememberTicks } from './chooseResults.ts';
+import { chooseResults, rememberTicks } from './chooseResults.ts';
 import { noChoices } from './markStaleNodes.ts';
 import { nameFile } from './productResults.ts';
 
@@ -61,10 +61,27 @@ export function addResultsToNode(
     const passedResults = [nameFile(resultPaths[0])];
     return { ...merged, ...noChoices, selectedOutputIndex: 0, selectedOutputIndices: [0], passedResults };
   }
-  if (node.passedResults) return merged;
-  const { selectedOutputIndex = 0 } = node;
-  const ticks = selectedOutputIndices ?? [selectedOutputIndex];
-  return { ...merged, selectedOutputIndices: ticks, ...rememberTicks({ ...node, ...merged }, [], areProductsApart) };
+  if (!node.passedResults) return { ...merged, ...takeOverTicks(node, merged, known.length, areProductsApart) };
+  // What was just made counts also where the words have gone on meanwhile.
+  const { resultWishes = {}, resultProducts = {} } = results;
+  const wishes = Object.entries(resultWishes).map(([name, wish]) => ({ wish, product: resultProducts[name] }));
+  return { ...merged, ...chooseResults({ ...node, ...merged }, wishes, true) };
+}
+
+/** What an earlier version has ticked counts for what it has made. Whoever has taken all that off wants the first new one. */
+function takeOverTicks(
+  node: WorkflowNode,
+  made: Partial<WorkflowNode> & { resultPaths: string[] },
+  newIndex: number,
+  areProductsApart: boolean,
+): Partial<WorkflowNode> {
+  const { selectedOutputIndex = 0, selectedOutputIndices: ticks = [selectedOutputIndex] } = node;
+  const { dismissedOutputIndices: takenOff = [] } = node;
+  const isReplaced = takenOff.length > 0 && ticks.every((index) => takenOff.includes(index));
+  const selectedOutputIndices = isReplaced ? [newIndex] : ticks;
+  const resultPaths = isReplaced ? made.resultPaths : made.resultPaths.slice(0, newIndex);
+  const ticked = { ...node, ...made, resultPaths, selectedOutputIndices };
+  return { selectedOutputIndices, ...rememberTicks(ticked, [], areProductsApart) };
 }
 
 interface ManualCanvasRunNotice {

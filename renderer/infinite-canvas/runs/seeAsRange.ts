@@ -1,3 +1,4 @@
+import { reachNodes } from '../../../shared/infiniteCanvas/reachNodes.ts';
 import { listTickedImages } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
 import { isInfiniteCanvasGenerationNode } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import { uniqueValues } from '../../../shared/uniqueValues.ts';
@@ -43,7 +44,8 @@ export function beginRange(store: Store<CanvasState>, nodeIds: readonly string[]
     selectedRunIdByQueueItemId,
     isRunPinned,
   };
-  const makers = nodes.filter(({ kind }) => isInfiniteCanvasGenerationNode(kind));
+  const taking = reachNodes(nodeIds, project.workflowEdges, 'to');
+  const makers = nodes.filter(({ id, kind }) => taking.has(id) && isInfiniteCanvasGenerationNode(kind));
   const rangeWishes = Object.fromEntries(makers.map((node) => [node.id, listWishes(node, graph)]));
   store.set({ rangeRunActive: true, rangeView, rangeWishes });
 }

@@ -10,13 +10,14 @@ import { listDisplayedOrders } from './listDisplayedOrders.ts';
 import { deriveCatalogues } from './listNodeOrders.ts';
 import { listWishes } from './listWishes.ts';
 import { sortByInputs } from './nodeInputs.ts';
-import { isRunStateRead } from './runSelection.ts';
+import { findSelectedQueueItem, isRunStateRead } from './runSelection.ts';
 
 /** Keeps what the cards pass on in step with what they would order now, whatever has changed that. */
 export function settleResults({ store, drawing }: Pick<CanvasCore, 'store' | 'drawing'>): void {
   drawing.subscribe(() => {
     const state = store.get();
-    const { project, isRunPinned, rangeRunActive } = state;
+    const { project, selectedQueueItemId, rangeRunActive } = state;
+    const isRunPinned = state.isRunPinned && findSelectedQueueItem(state)?.id === selectedQueueItemId;
     // Who only looks at a former run asks for nothing.
     if (!isRunStateRead(state) || (isRunPinned && !rangeRunActive)) return;
     const choices = deriveChoices(state);

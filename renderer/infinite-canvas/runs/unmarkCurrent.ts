@@ -38,7 +38,11 @@ export function unmarkCurrent(
   );
 }
 
-const unmark = deriveOnce((node: DisplayedCanvasNode): DisplayedCanvasNode => ({ ...node, stale: false }));
+const unmark = deriveOnce((node: DisplayedCanvasNode): DisplayedCanvasNode => ({
+  ...node,
+  stale: false,
+  isCurrent: true,
+}));
 
 /** In its last run, or by as many pictures as it asks for in earlier ones. */
 function isMade({ order, wish }: DisplayedOrder, node: WorkflowNode): boolean {

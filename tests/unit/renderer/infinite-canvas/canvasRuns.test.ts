@@ -69,6 +69,14 @@ function draw(nodes: WorkflowNode[], edges: WorkflowEdge[]): void {
   canvas.editing.changeProject({ workflowNodes: [makeNode('queue', 'imageQueue'), ...nodes], workflowEdges: edges });
 }
 
+/** Cards for products: "scene", and behind it "banner". */
+function drawChain(): void {
+  draw(
+    ['scene', 'banner'].map((id) => makeNode(id, 'imageToImage', shot)),
+    [makeEdge('queue.image > scene.sourceImage'), makeEdge('scene.image > banner.sourceImage')],
+  );
+}
+
 /** Each with a card of its own. */
 function drawTwoQueues(): void {
   draw(
@@ -100,6 +108,8 @@ async function leaveRunning(): Promise<void> {
 }
 
 const findNode = (nodeId: string): DisplayedCanvasNode => findDisplayedNode(canvas.store.get(), nodeId)!;
+const togglePhoto = (place: number): Promise<void> =>
+  canvas.runs.toggleQueueNodeImage('queue', findNode('queue').queueImagePaths![place]!);
 const readMessage = (): string => canvas.store.get().statusMessage;
 const listSteps = (): CanvasRunStep[] => Object.values(canvas.store.get().stepsByRunId).flat();
 const findBlocked = (): CanvasQueueItem | undefined =>
@@ -207,16 +217,10 @@ test('undo gives the ticks back that a correction has moved, also behind it, and
 });
 
 test('cards work for the products that take part, whichever they have worked for before', async () => {
-  const cards = ['scene', 'banner'];
-  draw(
-    cards.map((id) => makeNode(id, 'imageToImage', shot)),
-    [makeEdge('queue.image > scene.sourceImage'), makeEdge('scene.image > banner.sourceImage')],
-  );
-  const toggle = (place: number): Promise<void> =>
-    canvas.runs.toggleQueueNodeImage('queue', findNode('queue').queueImagePaths![place]!);
+  drawChain();
   /** Runs the cards one by one; whether the second has worked on what the first has made. */
   const doesFlowOn = async (): Promise<boolean> => {
-    for (const id of cards) await canvas.runs.runCanvasNode(id);
+    for (const id of ['scene', 'banner']) await canvas.runs.runCanvasNode(id);
     const [last, before] = await canvas.bridge.listHistory();
     const { sourceImagePath } = last!.request;
     return before!.results.some((result) => 'imagePath' in result && result.imagePath === sourceImagePath);
@@ -234,21 +238,10 @@ test('cards work for the products that take part, whichever they have worked for
 
   await addPhotos('gold');
   await runWorkflow();
-  await toggle(0);
+  await togglePhoto(0);
   canvas.editing.patchCanvasNode('scene', { prompt: '海边' });
   expect(await doesFlowOn()).toBe(true);
 });
-
-/** Cards for products: "scene", and behind it "banner". */
-function drawChain(): void {
-  draw(
-    ['scene', 'banner'].map((id) => makeNode(id, 'imageToImage', shot)),
-    [makeEdge('queue.image > scene.sourceImage'), makeEdge('scene.image > banner.sourceImage')],
-  );
-}
-
-const togglePhoto = (place: number): Promise<void> =>
-  canvas.runs.toggleQueueNodeImage('queue', findNode('queue').queueImagePaths![place]!);
 
 test.each(['before', 'after'])('a range ends with what it began with, %s a run of the workflow', async (moment) => {
   drawChain();
@@ -294,6 +287,26 @@ test('neither a look at a former run nor opening the canvas again moves a tick',
   expect(readTicks()).toEqual([false, true]);
 });
 
+test('a look at a former run holds no tick up once its photo sits out', async () => {
+  drawChain();
+  await addPhotos('teal', 'red');
+  await runWorkflow();
+  canvas.editing.patchCanvasNode('scene', { prompt: '海边' });
+  await runWorkflow();
+  await canvas.runs.runCanvasNode('scene');
+  canvas.editing.patchCanvasNode('scene', { prompt: '花园' });
+  await canvas.runs.runCanvasNode('scene');
+  const [teal] = canvas.store.get().queueItems;
+  const former = canvas.store.get().runs.findLast(({ queueItemId }) => queueItemId === teal!.id)!;
+  canvas.store.set(showProduct(teal!.id, former.id));
+  await vi.waitUntil(() => findNode('scene').outputStep);
+  await togglePhoto(0);
+  const readTicks = () => findNode('scene').candidateSet.candidates.map(({ selected }) => selected);
+  expect(readTicks()).toEqual([false, true]);
+  canvas.editing.patchCanvasNode('scene', { prompt: '海边' });
+  expect(readTicks()).toEqual([true, false]);
+});
+
 test('a card is made again only for what it has not made yet, and all from here when that is asked for', async () => {
   const cards = ['scene', 'banner'];
   drawChain();
@@ -301,8 +314,13 @@ test('a card is made again only for what it has not made yet, and all from here 
   await canvas.runs.runChangedNodes();
   canvas.editing.patchCanvasNode('scene', { prompt: '海边' });
   expect(cards.map((id) => findNode(id).stale)).toEqual([true, true]);
+  standIn.control.job({ next: { make: 0, status: 'failed' } });
+  await canvas.runs.runCanvasNode('scene');
+  expect(findNode('scene').status).toBe('failed');
   canvas.editing.patchCanvasNode('scene', { prompt: shot.prompt });
   expect(cards.map((id) => findNode(id).stale)).toEqual([false, false]);
+  await canvas.runs.runChangedNodes();
+  expect(readMessage()).toBe('当前范围没有需要运行的节点。');
 
   await addPhotos('red');
   await canvas.runs.runChangedNodes();

@@ -132,7 +132,7 @@ test.each<[what: string, asked: string[], fields: Partial<WorkflowNode>, passed:
     'the products that are ticked together',
     ['vase, table', 'cup, table'],
     { productsTogether: ['cup', 'vase'] },
-    [2, 1],
+    [1, 2],
   ],
   [
     'also another one in the place of the first',
@@ -149,13 +149,27 @@ test.each<[what: string, asked: string[], fields: Partial<WorkflowNode>, passed:
   expect({ ...node, ...choice }.selectedOutputIndices).toEqual(passed);
 });
 
-test('ticks count for what is asked when they are set, by hand or on a computer with an earlier version', () => {
-  let node = shelf;
+/** The shelf, its ticks set by hand, and what the rule makes of them. */
+function fillShelf(fields: Partial<WorkflowNode> = {}) {
+  let node: WorkflowNode = { ...shelf, ...fields };
   const settle = (...wishes: string[]): number[] | undefined => {
     for (let change; (change = chooseResults(node, ask(...wishes), false));) node = { ...node, ...change };
     return node.selectedOutputIndices;
   };
   const tick = (...indices: number[]): void => void (node = { ...node, selectedOutputIndices: indices });
+  const add = (name: string, wish: string): void => {
+    const made = {
+      resultPaths: [`/${name}`],
+      resultProducts: { [name]: wish.split(',')[0]! },
+      resultWishes: { [name]: wish },
+    };
+    node = { ...node, ...addResultsToNode(node, made) };
+  };
+  return { settle, tick, add };
+}
+
+test('ticks count for what is asked when they are set, by hand or on a computer with an earlier version', () => {
+  const { settle, tick } = fillShelf();
   settle('cup, table');
   tick(3);
   expect(settle('cup, table')).toEqual([3]);
@@ -169,25 +183,43 @@ test('ticks count for what is asked when they are set, by hand or on a computer 
   expect(settle('cup, table')).toEqual([1]); // it doesn't come back by itself
 });
 
-test('who takes a picture off gets the next one that is made, and none that was ticked for other words', () => {
-  let node: WorkflowNode = {
-    ...shelf,
-    passedResults: ['3.png'],
-    dismissedOutputIndices: [3],
-    selectedOutputIndices: [],
-  };
-  const settle = (): number[] | undefined => {
-    for (let change; (change = chooseResults(node, ask('cup, table'), false));) node = { ...node, ...change };
-    return node.selectedOutputIndices;
-  };
-  expect(settle()).toEqual([]);
-  const results = {
-    resultPaths: ['/4.png'],
-    resultProducts: { '4.png': 'cup' },
-    resultWishes: { '4.png': 'cup, table' },
-  };
-  node = { ...node, ...addResultsToNode(node, results) };
-  expect(settle()).toEqual([4]);
+test('a correction is passed on with as many pictures as were chosen before it', () => {
+  const { settle, tick, add } = fillShelf();
+  settle('cup, table');
+  tick(1, 3);
+  settle('cup, table');
+  expect(settle('cup, garden')).toEqual([0]);
+  for (const name of ['4.png', '5.png']) add(name, 'cup, beach');
+  expect(settle('cup, beach')).toEqual([4, 5]);
+  expect(settle('cup, table')).toEqual([1, 3]);
+});
+
+test('a new picture is passed on though the words have gone on meanwhile, and gives way once they are back', () => {
+  const { settle, add } = fillShelf();
+  expect(settle('cup, bea')).toEqual([0]);
+  add('4.png', 'cup, beach');
+  expect(settle('cup, beach at n')).toEqual([4]);
+  expect(settle('cup, garden')).toEqual([0]);
+});
+
+test.each([
+  ['taken off', { passedResults: ['3.png'], dismissedOutputIndices: [3] }, [4]],
+  ['taken off with an earlier version', { passedResults: undefined, dismissedOutputIndices: [3] }, [4]],
+  ['unticked with an earlier version', { passedResults: undefined }, []],
+])('what is made next, after all was %s, is passed on if another one is wanted', (_, fields, next) => {
+  const { settle, add } = fillShelf({ selectedOutputIndices: [], ...fields });
+  expect(settle('cup, table')).toEqual([]);
+  add('4.png', 'cup, table');
+  expect(settle('cup, table')).toEqual(next);
+  add('5.png', 'cup, beach');
+  expect(settle('cup, beach')).toEqual([5]);
+});
+
+test('two pictures that came out alike are one file, and ticked together', () => {
+  const { settle, tick } = fillShelf({ resultPaths: ['/0.png', '/1.png', '/1.png'] });
+  expect(settle('cup, table')).toEqual([1]);
+  tick(2);
+  expect(settle('cup, table')).toEqual([2]);
 });
 
 test('choices in a run are stored one after another, however fast they come', async () => {
