@@ -1,6 +1,6 @@
 import { indexNodes } from '../../shared/infiniteCanvas/indexNodes.ts';
 import { reachNodes } from '../../shared/infiniteCanvas/reachNodes.ts';
-import { listNodeFields } from '../../shared/infiniteCanvas/workflowNodeFields.ts';
+import { listNodeFields, withoutOwnTicks } from '../../shared/infiniteCanvas/workflowNodeFields.ts';
 import type { WorkflowNode } from '../../shared/records/workflow.ts';
 import type { CanvasContext } from './CanvasContext.ts';
 import type { CanvasState, CanvasUndoSnapshot, OpenCanvasProject } from './CanvasState.ts';
@@ -96,8 +96,10 @@ const changeFields = [...staleConfigFields, ...choiceFields];
 /** Earlier nodes with the results that were made, and paid for, since. Those are marked that lie behind a change. */
 function keepNewerResults(earlier: CanvasContent, current: CanvasContent): WorkflowNode[] {
   const nodesNow = indexNodes(current.workflowNodes);
-  const isChanged = (node: WorkflowNode): boolean =>
-    changeFields.some((field) => nodesNow.get(node.id)?.[field] !== node[field]);
+  const isChanged = (node: WorkflowNode): boolean => {
+    const [now, then] = [nodesNow.get(node.id), node].map((one) => one && withoutOwnTicks(one));
+    return changeFields.some((field) => now?.[field] !== then?.[field]);
+  };
   const edgeIds = [earlier, current].map(({ workflowEdges }) => new Set(workflowEdges.map(({ id }) => id)));
   const rewired = [...earlier.workflowEdges, ...current.workflowEdges].filter(
     ({ id }) => !edgeIds.every((ids) => ids.has(id)),
@@ -111,8 +113,9 @@ function keepNewerResults(earlier: CanvasContent, current: CanvasContent): Workf
   return earlier.workflowNodes.map((node) => {
     const newer = nodesNow.get(node.id);
     if (!newer?.runId || resultFields.every((field) => newer[field] === node[field])) return node;
-    // Of films the newest stays; what was first made since has no earlier choices.
-    const fields = node.passedResults ? resultFields : [...resultFields, ...choiceFields];
+    // Of films the newest stays. Earlier choices come back only with a change that they may follow from.
+    const isConcerned = node.passedResults && outdated.has(node.id);
+    const fields = isConcerned ? resultFields : [...resultFields, ...choiceFields];
     const results = Object.fromEntries(fields.map((field) => [field, newer[field]]));
     return { ...node, ...results, stale: outdated.has(node.id) || newer.stale };
   });

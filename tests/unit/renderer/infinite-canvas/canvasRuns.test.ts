@@ -216,6 +216,25 @@ test('undo gives the ticks back that a correction has moved, also behind it, and
   expect(readChoices()).toEqual([[3], [3]]);
 });
 
+test('a picture that has come since stays passed on when a change of another card is taken back', async () => {
+  drawChain();
+  await addPhotos('teal');
+  await canvas.runs.runCanvasNode('scene');
+  canvas.editing.patchCanvasNode('scene', { prompt: '海边' });
+  standIn.control.job({ next: { hold: true } });
+  const run = canvas.runs.runCanvasNode('scene');
+  await vi.waitUntil(() => canvas.localGenerations.get('scene')?.jobId);
+  canvas.editing.patchCanvasNode('scene', { prompt: '花园' });
+  canvas.editing.patchCanvasNode('banner', { prompt: '细节' });
+  standIn.control.release();
+  await run;
+  canvas.editing.undoCanvasChange();
+  expect(findNode('scene').selectedOutputIndices).toEqual([1]);
+  canvas.editing.undoCanvasChange();
+  canvas.editing.undoCanvasChange();
+  expect(findNode('scene').selectedOutputIndices).toEqual([0]);
+});
+
 test('cards work for the products that take part, whichever they have worked for before', async () => {
   drawChain();
   /** Runs the cards one by one; whether the second has worked on what the first has made. */
