@@ -2,7 +2,7 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import sharp from 'sharp';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import {
   buildProductionBoardRows,
   productionBoardProgress,
@@ -38,17 +38,16 @@ const shot = { providerId: 'tovira-cloud', modelId: 'gpt-image-2', quality: 'sta
 let standIn: StandIn;
 let studio: Studio;
 let canvas: OpenCanvas;
-beforeAll(async () => void (standIn = await startStandIn()));
-afterAll(() => standIn.stop());
 beforeEach(async () => {
+  standIn = await startStandIn();
   studio = await openStudio(standIn);
   canvas = await openCanvas(studio);
 });
 afterEach(async () => {
   standIn.control.release();
-  standIn.control.reset();
   canvas.close();
   await studio.close();
+  await standIn.stop();
 });
 
 async function drawPhoto(background: string): Promise<string> {
