@@ -35,6 +35,11 @@ export const deriveCatalogues = createDerivation(
   }),
 );
 
+/** The models that nodes for pictures choose from. */
+export const listImageOptions = deriveOnce(({ managedImageModels, domesticImageModels }: Catalogues) =>
+  listNodeModelOptions('imageToImage', managedImageModels, [], domesticImageModels),
+);
+
 /** What one run of a node consists of: an order for each product. */
 export function listNodeOrders({ node, nodes, edges }: OrderedNode, catalogues: Catalogues): NodeOrder[] {
   const prompt = resolveUpstreamPrompt(node.id, nodes, edges);
@@ -49,10 +54,6 @@ export function listNodeOrders({ node, nodes, edges }: OrderedNode, catalogues: 
   const choice = resolveNodeImageChoice(node, listImageOptions(catalogues));
   return imageSets.map((paths) => nameOrder(node, { ...buildNodeImageRequest(node, paths, prompt), ...choice }));
 }
-
-const listImageOptions = deriveOnce(({ managedImageModels, domesticImageModels }: Catalogues) =>
-  listNodeModelOptions('imageToImage', managedImageModels, [], domesticImageModels),
-);
 
 function createVideoOrder(
   node: WorkflowNode,

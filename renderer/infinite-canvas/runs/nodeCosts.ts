@@ -11,11 +11,11 @@ import type { AgreedPoints, WorkflowEdge, WorkflowNode } from '../../../shared/r
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { isInfiniteCanvasGenerationNode, isModelNodeKind } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
-import { listNodeModelOptions, resolveNodeImageChoice } from '../nodes/nodeModelOptions.ts';
+import { resolveNodeImageChoice } from '../nodes/nodeModelOptions.ts';
 import { deriveUnplacedNodes, deriveWorkflow } from '../unplacedNodes.ts';
 import { deriveDisplayedNodes, type DisplayedCanvasNode } from './displayedNodes.ts';
 import { findOpenNodes, listRetriedNodes, type ProductOpenNodes } from './listOpenNodes.ts';
-import { deriveCatalogues, isFilled, listNodeOrders } from './listNodeOrders.ts';
+import { deriveCatalogues, isFilled, listImageOptions, listNodeOrders } from './listNodeOrders.ts';
 import { groupEdgesByTarget, listProductPhotos } from './nodeInputs.ts';
 import { findOrderedProduct, nameFile } from './productResults.ts';
 import { deriveShownProducts } from './runSelection.ts';
@@ -25,27 +25,23 @@ const deriveEdgesByTarget = ({ project }: CanvasState) => groupEdgesByTarget(pro
 
 /** Works out the cost of a node once, however often others are edited. */
 const deriveCostEstimate = createDerivation(
-  (state: CanvasState) => [
-    deriveEdgesByTarget(state),
-    state.props.managedImageModels,
-    state.props.domesticImageModels,
-    state.props.managedVideoModels,
-    state.props.promptServiceConfig,
-  ],
-  (edgesByTarget, managedImageModels, domesticImageModels, managedVideoModels, promptServiceConfig) => {
+  (state: CanvasState) => [deriveEdgesByTarget(state), deriveCatalogues(state), state.props.promptServiceConfig],
+  (edgesByTarget, catalogues, promptServiceConfig) => {
     const promptModels = listTextNodeModels(promptServiceConfig);
-    const catalogues = { promptModels, managedImageModels, domesticImageModels, managedVideoModels };
-    const imageOptions = listNodeModelOptions('imageToImage', managedImageModels, [], domesticImageModels);
+    const imageOptions = listImageOptions(catalogues);
     /** Priced is what will be ordered, also where the node still names what is no longer offered. */
     const fitSettings = (node: WorkflowNode): WorkflowNode => {
-      if (node.kind === 'video') return { ...node, ...resolveInfiniteVideoExecutionSettings(node, managedVideoModels) };
+      if (node.kind === 'video') {
+        return { ...node, ...resolveInfiniteVideoExecutionSettings(node, catalogues.managedVideoModels) };
+      }
       return isInfiniteCanvasGenerationNode(node.kind)
         ? { ...node, ...resolveNodeImageChoice(node, imageOptions) }
         : node;
     };
     return deriveOnce((node: WorkflowNode) => {
       const promptInputImageCount = countPromptImages(node, edgesByTarget.get(node.id) ?? []);
-      return estimateInfiniteCanvasNodeCost({ node: fitSettings(node), promptInputImageCount, ...catalogues });
+      const settings = { node: fitSettings(node), promptInputImageCount, promptModels };
+      return estimateInfiniteCanvasNodeCost({ ...settings, ...catalogues });
     });
   },
 );
