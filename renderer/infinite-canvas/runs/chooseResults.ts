@@ -1,3 +1,4 @@
+import { deriveOnce } from '../../../shared/deriveOnce.ts';
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
 import { uniqueValues } from '../../../shared/uniqueValues.ts';
 import { nameFile } from './productResults.ts';
@@ -54,6 +55,7 @@ function findPassed(
   areProductsApart: boolean,
 ): Result[] {
   const isAsked = createProductTest(wishes);
+  const others = last.filter((result) => !isAsked(result));
   const answers = wishes.map((asked) => {
     const { all, wish, isMade } = findAnswer(results, asked);
     const own = all.filter(({ isTakenOff }) => !isTakenOff);
@@ -62,16 +64,17 @@ function findPassed(
     const ticked = own.filter(({ isTicked }) => isTicked);
     const staying = isMade || ticked.length === 0 ? own.filter(isChosen) : ticked;
     // A picture of a product that isn't asked for stays while it is ticked, but doesn't come back.
-    const chosen = [...staying, ...last.filter((result) => isChosen(result) && !isAsked(result))];
+    const chosen = [...staying, ...others.filter(isChosen)];
+    const answer = { product: asked.product, isKnown: all.length > 0, isMade };
+    if (chosen.length > 0) return { ...answer, passed: chosen };
     // Whoever unticks all wants none; whoever takes them off wants another one, but none that was there beside them.
-    const lastChosen = choice?.length === 0 ? Infinity : (results.findLast(isChosen)?.index ?? -1);
+    const lastChosen = choice?.length === 0 ? Infinity : ((choice && results.findLast(isChosen)?.index) ?? -1);
     const made = own.filter((result) => result.wish === wish && result.index > lastChosen);
-    const passed = chosen.length > 0 ? chosen : made.slice(0, countLastChosen(own, made[0], resultChoices));
-    return { product: asked.product, isKnown: all.length > 0, isMade, passed };
+    return { ...answer, passed: made.slice(0, countLastChosen(own, made[0], resultChoices)) };
   });
   if (!answers.some(({ isKnown }) => isKnown)) return [...last];
   if (areProductsApart) {
-    return uniqueValues([...answers.flatMap(({ passed }) => passed), ...last.filter((result) => !isAsked(result))]);
+    return uniqueValues([...answers.flatMap(({ passed }) => passed), ...others]);
   }
   // Together they make one picture behind, of as many products as were last ticked for one.
   const rank = ({ product = '', isMade }: (typeof answers)[number]): number => {
@@ -98,11 +101,24 @@ function countLastChosen(
 
 /** All of a product, and what counts for it: what is asked for or, until that is made, what was made last. */
 function findAnswer(results: readonly Result[], { wish, product }: NodeWish) {
-  const isOwn = createProductTest([{ product }]);
-  const all = results.filter(isOwn);
+  const { groups, unnamed } = groupByProduct(results);
+  const all = product === undefined ? results : (groups.get(product) ?? unnamed);
   const made = all.find((result) => result.wish === wish) ?? all.at(-1);
   return { all, wish: made?.wish ?? '', isMade: made !== undefined && made.wish === wish };
 }
+
+/** The results of each product, among them all that name none. Looked up once: there may be hundreds of products. */
+const groupByProduct = deriveOnce((results: readonly Result[]) => {
+  const groups = new Map<string, Result[]>();
+  const unnamed: Result[] = [];
+  for (const result of results) {
+    const group = groups.get(result.product ?? '');
+    if (!result.product) for (const some of [unnamed, ...groups.values()]) some.push(result);
+    else if (group) group.push(result);
+    else groups.set(result.product, [...unnamed, result]);
+  }
+  return { groups, unnamed };
+});
 
 function createProductTest(wishes: readonly Pick<NodeWish, 'product'>[]): (result: Result) => boolean {
   const products = new Set(wishes.map(({ product }) => product));
@@ -147,13 +163,15 @@ export function rememberTicks(
 
 function listResults(node: WorkflowNode): Result[] {
   const { resultPaths = [], resultProducts = {}, resultWishes = {}, dismissedOutputIndices = [] } = node;
-  const { selectedOutputIndex = 0, selectedOutputIndices = [selectedOutputIndex], passedResults } = node;
+  const { selectedOutputIndex = 0, selectedOutputIndices = [selectedOutputIndex] } = node;
+  const ticked = new Set(selectedOutputIndices);
+  const passed = new Set(node.passedResults);
   const results = new Map<string, Result>();
   for (const [index, path] of resultPaths.entries()) {
     const name = nameFile(path);
     const isTakenOff = dismissedOutputIndices.includes(index);
-    const isTicked = !isTakenOff && selectedOutputIndices.includes(index);
-    const isPassed = passedResults?.includes(name) ?? false;
+    const isTicked = !isTakenOff && ticked.has(index);
+    const isPassed = passed.has(name);
     // Two that came out alike are one file on the user's other computers.
     const twin = results.get(name);
     if (twin && !twin.isTakenOff) twin.isTicked ||= isTicked;

@@ -29,8 +29,8 @@ export function unmarkCurrent(
     if (kind !== 'video' && !passedResults) return true;
     const orders = listDisplayedOrders(node, { nodes, edges, catalogues });
     // The displayed node lacks what it has made for other products; of films it shows the one of this product.
-    const maker = { ...indexNodes(storedNodes).get(id)!, resultPath: node.resultPath };
-    return orders.length === 0 || !orders.every((order) => isMade(order, maker));
+    const maker = indexNodes(storedNodes).get(id)!;
+    return orders.length === 0 || !orders.every((order) => isMade(order, maker, node.resultPath));
   };
   for (const node of sortByInputs(nodes, edges)) if (isOutdated(node)) outdated.add(node.id);
   return nodes.map((node) =>
@@ -45,11 +45,23 @@ const unmark = deriveOnce((node: DisplayedCanvasNode): DisplayedCanvasNode => ({
 }));
 
 /** In its last run, or by as many pictures as it asks for in earlier ones. */
-function isMade({ order, wish }: DisplayedOrder, node: WorkflowNode): boolean {
-  const { filledOrders = [], resultPath, resultPaths = [], resultWishes = {}, dismissedOutputIndices = [] } = node;
-  const isFilledNow = isFilled(order, filledOrders);
-  if (isVideoOrder(order)) return isFilledNow || resultWishes[nameFile(resultPath)] === wish;
-  const made = [...resultPaths.keys()].filter((index) => resultWishes[nameFile(resultPaths[index])] === wish);
+function isMade({ order, wish }: DisplayedOrder, node: WorkflowNode, film: string | undefined): boolean {
+  const { filledOrders = [], resultWishes = {}, dismissedOutputIndices = [] } = node;
+  if (isVideoOrder(order)) return isFilled(order, filledOrders) || resultWishes[nameFile(film)] === wish;
+  const made = listMade(node).get(wish) ?? [];
   const isAnyLeft = made.some((index) => !dismissedOutputIndices.includes(index));
-  return isAnyLeft && (isFilledNow || made.length >= order.outputCount);
+  return isAnyLeft && (made.length >= order.outputCount || isFilled(order, filledOrders));
 }
+
+/** The places of the results, by what they were to show. Looked up once: there may be hundreds of orders. */
+const listMade = deriveOnce(({ resultPaths = [], resultWishes = {} }: WorkflowNode) => {
+  const places = new Map<string, number[]>();
+  for (const [index, path] of resultPaths.entries()) {
+    const wish = resultWishes[nameFile(path)];
+    if (wish === undefined) continue;
+    const known = places.get(wish);
+    if (known) known.push(index);
+    else places.set(wish, [index]);
+  }
+  return places;
+});
