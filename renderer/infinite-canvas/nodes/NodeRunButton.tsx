@@ -3,6 +3,8 @@ import { formatCredits } from '../../../shared/creditPricing.ts';
 import { Button } from '../../ui/Button.tsx';
 import type { NodeRunButtonState } from '../runs/localNodeRuns.ts';
 import { deriveNodeOrders, type NodeOrderEstimate } from '../runs/nodeCosts.ts';
+import { nameFile } from '../runs/productResults.ts';
+import { deriveQueueImageNames } from '../runs/queueNodeImages.ts';
 import { useCanvas, useCanvasState } from '../useCanvas.ts';
 import styles from './NodeRunButton.module.css';
 
@@ -24,13 +26,15 @@ export function NodeRunButton({ id }: { id: string }) {
   const {
     requestCount,
     isRest,
+    otherPhoto,
     points: ownPoints,
     mendingPoints: points = ownPoints,
   } = (state === 'run' && order) || oneOrder;
-  const total =
+  const photoName = useCanvasState((canvas) => deriveQueueImageNames(canvas)[nameFile(otherPhoto)]);
+  const scope =
     (requestCount > 1 || isRest) && points !== undefined
       ? `${isRest ? '还差 ' : ''}${requestCount} 张商品 · ${formatCredits(points)}`
-      : undefined;
+      : otherPhoto && `只做 ${photoName ?? '勾选的商品图'}`;
   return (
     <Button
       data-card-action
@@ -38,7 +42,7 @@ export function NodeRunButton({ id }: { id: string }) {
       icon={icon}
       isBusy={!icon}
       disabled={!icon}
-      title={total}
+      title={scope}
       className={styles.button}
       onClick={({ detail }) => {
         // Whoever clicks twice out of habit doesn't mean to cancel.
@@ -46,7 +50,7 @@ export function NodeRunButton({ id }: { id: string }) {
       }}
     >
       {label}
-      {total && <small aria-hidden>{total}</small>}
+      {scope && <small aria-hidden>{scope}</small>}
     </Button>
   );
 }

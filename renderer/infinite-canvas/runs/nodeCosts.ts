@@ -102,6 +102,8 @@ export interface NodeOrderEstimate {
   isRest: boolean;
   /** For all of them; undefined where no price is known. */
   points?: number;
+  /** The only photo that it works on, where the canvas shows another product. */
+  otherPhoto?: string;
   /** What a click costs where it mends the whole product: the node has failed in a run of the workflow. */
   mendingPoints?: number;
 }
@@ -137,27 +139,28 @@ export const deriveNodeOrders = createDerivation(
     deriveCatalogues(state),
   ],
   (nodes, edgesByTarget, costs, mendingPoints, edges, catalogues) => {
-    const countProducts = (node: DisplayedCanvasNode): number => {
-      if (findOrderedProduct({ node, nodes, edges })) return 1;
-      return listProductPhotos(node.id, nodes, edges).length;
-    };
+    const listPhotos = (node: DisplayedCanvasNode): string[] =>
+      findOrderedProduct({ node, nodes, edges }) ? [] : listProductPhotos(node.id, nodes, edges);
     const countMissing = (node: WorkflowNode, filledOrders: readonly string[]): number =>
       listNodeOrders({ node, nodes, edges }, catalogues).filter((order) => !isFilled(order, filledOrders)).length;
     return new Map<string, NodeOrderEstimate>(
       nodes
         .filter(({ kind }) => isModelNodeKind(kind))
         .map((node) => {
-          const { id, kind, status, source, filledOrders, productId } = node;
+          const { id, kind, status, source, filledOrders, productId, product } = node;
           const points = costs.get(id)?.estimatedPoints;
           if (source === 'run' && status === 'failed' && productId) {
             const isAlone = mendingPoints.has(productId);
             return [id, { requestCount: 1, isRest: isAlone, points, mendingPoints: mendingPoints.get(productId) }];
           }
           const isPerProduct = kind !== 'promptExtract' && kind !== 'video' && nodeInputKind(node) !== 'text';
-          const productCount = (isPerProduct && countProducts(node)) || 1;
+          const photos = isPerProduct ? listPhotos(node) : [];
+          const productCount = photos.length || 1;
+          const isOther = product && photos.length === 1 && nameFile(photos[0]) !== product;
           const isRest = productCount > 1 && status !== 'done' && source === 'node' && filledOrders !== undefined;
           const requestCount = isRest ? countMissing(node, filledOrders) : productCount;
-          return [id, { requestCount, isRest, points: points === undefined ? undefined : points * requestCount }];
+          const total = points === undefined ? undefined : points * requestCount;
+          return [id, { requestCount, isRest, points: total, otherPhoto: isOther ? photos[0] : undefined }];
         }),
     );
   },

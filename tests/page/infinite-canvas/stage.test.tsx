@@ -8,6 +8,7 @@ import { keepFocus } from '../../../renderer/ui/keepFocus.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import { createCanvasProps } from '../../doubles/createCanvasProps.ts';
 import { createScriptedBridge } from '../../doubles/createScriptedBridge.ts';
+import { createQueueItem } from '../../unit/main/library/canvasRecords.ts';
 import { makeEdge, makeNode } from '../../unit/renderer/infinite-canvas/graph.ts';
 
 beforeEach(() => {
@@ -479,4 +480,26 @@ test('a double click on the run button runs the node once, and a dragged result 
   preview.firstElementChild!.dispatchEvent(new DragEvent('dragend', { bubbles: true }));
   await userEvent.keyboard('{Control>}z{/Control}');
   expect(readPlaces()).toEqual(['shot 100,100']);
+});
+
+test('the run button names the photo that it works on while the canvas shows another product', async () => {
+  const { store, findCard } = await openStage(
+    [
+      makeNode('queue', 'imageQueue', {
+        queueImagePaths: ['/queue/cup.png', '/queue/jug.png'],
+        selectedQueueImagePaths: ['/queue/jug.png'],
+      }),
+      makeNode('shot', 'imageToImage', { x: 400 }),
+    ],
+    [makeEdge('queue.image > shot.sourceImage')],
+  );
+  const { id } = store.get().project;
+  const queueItems = ['cup', 'jug'].map((name) =>
+    createQueueItem(id, name, { activeRunId: name, displayName: `My ${name}.png` }),
+  );
+  const button = findCard('shot').getByRole('button', { name: '运行' });
+  store.set({ queueItems, selectedQueueItemId: 'cup', isLeftOutShown: true });
+  await expect.element(button).toHaveTextContent(/^运行只做 My jug\.png$/);
+  store.set({ selectedQueueItemId: 'jug' });
+  await expect.element(button).toHaveTextContent(/^运行$/);
 });
