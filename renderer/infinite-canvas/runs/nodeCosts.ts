@@ -8,16 +8,17 @@ import { resolveInfiniteVideoExecutionSettings } from '../../../shared/infiniteC
 import { nodeInputKind } from '../../../shared/infiniteCanvas/nodeInputKind.ts';
 import { reachNodes } from '../../../shared/infiniteCanvas/reachNodes.ts';
 import type { AgreedPoints, WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
+import { uniqueValues } from '../../../shared/uniqueValues.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { isInfiniteCanvasGenerationNode, isModelNodeKind } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import { resolveNodeImageChoice } from '../nodes/nodeModelOptions.ts';
 import { deriveUnplacedNodes, deriveWorkflow } from '../unplacedNodes.ts';
-import { deriveDisplayedNodes, type DisplayedCanvasNode } from './displayedNodes.ts';
+import { deriveDisplayedNodes } from './displayedNodes.ts';
 import { findOpenNodes, listRetriedNodes, type ProductOpenNodes } from './listOpenNodes.ts';
 import { deriveCatalogues, isFilled, listImageOptions, listNodeOrders } from './listNodeOrders.ts';
 import { groupEdgesByTarget, listProductPhotos } from './nodeInputs.ts';
-import { findOrderedProduct, nameFile } from './productResults.ts';
+import { findOrderedProduct, keepProductInQueues, nameFile } from './productResults.ts';
 import { deriveShownProducts } from './runSelection.ts';
 import { listTextNodeModels } from './textNodeModels.ts';
 
@@ -132,17 +133,17 @@ const deriveMendingPoints = createDerivation(
 export const deriveNodeOrders = createDerivation(
   (state: CanvasState) => [
     deriveDisplayedNodes(state),
-    deriveEdgesByTarget(state),
     deriveNodeCosts(state),
     deriveMendingPoints(state),
     state.project.workflowEdges,
     deriveCatalogues(state),
   ],
-  (nodes, edgesByTarget, costs, mendingPoints, edges, catalogues) => {
-    const listPhotos = (node: DisplayedCanvasNode): string[] =>
-      findOrderedProduct({ node, nodes, edges }) ? [] : listProductPhotos(node.id, nodes, edges);
-    const countMissing = (node: WorkflowNode, filledOrders: readonly string[]): number =>
-      listNodeOrders({ node, nodes, edges }, catalogues).filter((order) => !isFilled(order, filledOrders)).length;
+  (nodes, costs, mendingPoints, edges, catalogues) => {
+    const products = uniqueValues(nodes.map(({ product }) => product));
+    /** What a run for one product takes in: a queue that doesn't hold it passes on all that is ticked there. */
+    const inputsByProduct = new Map(products.map((product) => [product, keepProductInQueues(nodes, product)]));
+    const countMissing = (node: WorkflowNode, inputs: readonly WorkflowNode[], filled: readonly string[]): number =>
+      listNodeOrders({ node, nodes: inputs, edges }, catalogues).filter((order) => !isFilled(order, filled)).length;
     return new Map<string, NodeOrderEstimate>(
       nodes
         .filter(({ kind }) => isModelNodeKind(kind))
@@ -154,11 +155,13 @@ export const deriveNodeOrders = createDerivation(
             return [id, { requestCount: 1, isRest: isAlone, points, mendingPoints: mendingPoints.get(productId) }];
           }
           const isPerProduct = kind !== 'promptExtract' && kind !== 'video' && nodeInputKind(node) !== 'text';
-          const photos = isPerProduct ? listPhotos(node) : [];
+          const orderedProduct = findOrderedProduct({ node, nodes, edges });
+          const inputs = inputsByProduct.get(orderedProduct) ?? nodes;
+          const photos = isPerProduct ? listProductPhotos(id, inputs, edges) : [];
           const productCount = photos.length || 1;
-          const isOther = product && photos.length === 1 && nameFile(photos[0]) !== product;
+          const isOther = product && !orderedProduct && photos.length === 1 && nameFile(photos[0]) !== product;
           const isRest = productCount > 1 && status !== 'done' && source === 'node' && filledOrders !== undefined;
-          const requestCount = isRest ? countMissing(node, filledOrders) : productCount;
+          const requestCount = isRest ? countMissing(node, inputs, filledOrders) : productCount;
           const total = points === undefined ? undefined : points * requestCount;
           return [id, { requestCount, isRest, points: total, otherPhoto: isOther ? photos[0] : undefined }];
         }),

@@ -2039,6 +2039,29 @@ test('mending a card leaves cards alone that have nothing to do with it', async 
   expect(await studio.readCharge()).toBe(price);
 });
 
+test.each([
+  ['another card', 'imageToImage', 'sourceImage'],
+  ['a collection', 'collection', 'items'],
+] as const)('a card that a second queue feeds through %s names all that it orders', async (_what, kind, port) => {
+  draw(
+    [makeNode('others', 'imageQueue'), makeNode('between', kind, shot), makeNode('card', 'imageToImage', shot)],
+    [
+      `queue.image > between.${port}`,
+      'between.image > card.sourceImage',
+      'queue.image > card.sourceImage',
+      'others.image > card.sourceImage',
+    ].map((ends) => makeEdge(ends)),
+  );
+  await addPhotos('teal', 'navy');
+  await canvas.runs.dropQueueNodeImages('others', [await drawPhoto('red'), await drawPhoto('gold')]);
+  await runWorkflow();
+  await vi.waitUntil(() => findNode('card').status === 'done');
+  expect(deriveNodeOrders(canvas.store.get()).get('card')).toMatchObject({ requestCount: 3, points: 3 * price });
+  const charge = await studio.readCharge();
+  await canvas.runs.runCanvasNode('card');
+  expect(await studio.readCharge()).toBe(charge + 3 * price);
+});
+
 test('a card that has lost its own products works on no others unasked', async () => {
   drawTwoQueues();
   await canvas.runs.dropQueueNodeImages('others', [await drawPhoto('lime')]);
