@@ -8,6 +8,7 @@ import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { hasOutput, listReachableCanvasNodes, planCanvasRunBatches, runnableNodeIds } from './canvasRunOrder.ts';
 import type { NodeRuns } from './createNodeRuns.ts';
 import { deriveDisplayedNodes, type DisplayedCanvasNode, findDisplayedNode } from './displayedNodes.ts';
+import { leaveToMending } from './leaveToMending.ts';
 import { deriveNodeOrders } from './nodeCosts.ts';
 import { isWorkflowRunning } from './runSelection.ts';
 import { beginRange, endRange, seeAsRange } from './seeAsRange.ts';
@@ -48,7 +49,8 @@ export function createRangeRuns({ store, showCanvasMessage }: CanvasCore, { runO
       describeOutputs(before.find((node) => node.id === id)) !== describeOutputs(findDisplayedNode(see(), id));
     try {
       showCanvasMessage(`${label}：共 ${nodeIds.length} 个节点。`);
-      const waves = planCanvasRunBatches(nodeIds, listRunDependencies(nodeIds, state.project.workflowEdges));
+      const ownIds = leaveToMending(state, nodeIds);
+      const waves = planCanvasRunBatches(ownIds, listRunDependencies(ownIds, state.project.workflowEdges));
       for (const [index, planned] of waves.entries()) {
         const left = label === labels.changed ? listRangeNodeIds(see(), 'changed') : nodeIds;
         const wave = planned.filter((id) => left.includes(id) && !isMended(id));
@@ -110,8 +112,8 @@ function listChangedNodeIds(nodes: readonly DisplayedCanvasNode[], edges: readon
 /** What a range is expected to cost now; null where some price is not known. */
 export function estimateRangePoints(state: CanvasState, range: RunRange): number | null {
   const orders = deriveNodeOrders(state);
-  return listRangeNodeIds(state, range).reduce<number | null>((sum, id) => {
-    const points = orders.get(id)?.points;
-    return sum === null || points === undefined ? null : sum + points;
+  return leaveToMending(state, listRangeNodeIds(state, range)).reduce<number | null>((sum, id) => {
+    const { points, mendingPoints = points } = orders.get(id) ?? {};
+    return sum === null || mendingPoints === undefined ? null : sum + mendingPoints;
   }, 0);
 }

@@ -109,23 +109,17 @@ export interface NodeOrderEstimate {
   mendingPoints?: number;
 }
 
-/** What a retry of the products that are shown takes now, by the queue's item. What lacks credits goes on with all others. */
-const deriveMendingPoints = createDerivation(
-  (state: CanvasState) => [
-    deriveWorkflow(state),
-    deriveShownProducts(state),
-    state.runs,
-    state.stepsByRunId,
-    deriveNodeCosts(state),
-  ],
-  (workflow, products, runs, stepsByRunId, costs) =>
+/** What a retry of the products that are shown makes now, by the queue's item. What lacks credits goes on with all others. */
+export const deriveMendedNodeIds = createDerivation(
+  (state: CanvasState) => [deriveWorkflow(state), deriveShownProducts(state), state.runs, state.stepsByRunId],
+  (workflow, products, runs, stepsByRunId) =>
     new Map(
       products
         .filter(({ status }) => status !== 'blocked')
         .map((item) => {
           const run = runs.find(({ id }) => id === item.activeRunId);
           const open = findOpenNodes(workflow, item, run, (run && stepsByRunId[run.id]) ?? []);
-          return [item.id, sumPoints(listRetriedNodes(open).map(({ id }) => costs.get(id)))];
+          return [item.id, listRetriedNodes(open).map(({ id }) => id)];
         }),
     ),
 );
@@ -134,11 +128,11 @@ export const deriveNodeOrders = createDerivation(
   (state: CanvasState) => [
     deriveDisplayedNodes(state),
     deriveNodeCosts(state),
-    deriveMendingPoints(state),
+    deriveMendedNodeIds(state),
     state.project.workflowEdges,
     deriveCatalogues(state),
   ],
-  (nodes, costs, mendingPoints, edges, catalogues) => {
+  (nodes, costs, mendedNodeIds, edges, catalogues) => {
     const products = uniqueValues(nodes.map(({ product }) => product));
     /** What a run for one product takes in: a queue that doesn't hold it passes on all that is ticked there. */
     const inputsByProduct = new Map(products.map((product) => [product, keepProductInQueues(nodes, product)]));
@@ -151,8 +145,9 @@ export const deriveNodeOrders = createDerivation(
           const { id, kind, status, source, filledOrders, productId, product } = node;
           const points = costs.get(id)?.estimatedPoints;
           if (source === 'run' && status === 'failed' && productId) {
-            const isAlone = mendingPoints.has(productId);
-            return [id, { requestCount: 1, isRest: isAlone, points, mendingPoints: mendingPoints.get(productId) }];
+            const mendedIds = mendedNodeIds.get(productId);
+            const mendingPoints = mendedIds && sumPoints(mendedIds.map((mendedId) => costs.get(mendedId)));
+            return [id, { requestCount: 1, isRest: mendedIds !== undefined, points, mendingPoints }];
           }
           const isPerProduct = kind !== 'promptExtract' && kind !== 'video' && nodeInputKind(node) !== 'text';
           const orderedProduct = findOrderedProduct({ node, nodes, edges });

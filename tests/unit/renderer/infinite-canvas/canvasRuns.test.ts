@@ -13,7 +13,7 @@ import {
   findDisplayedNode,
 } from '../../../../renderer/infinite-canvas/runs/displayedNodes.ts';
 import { followReceivedProjects } from '../../../../renderer/infinite-canvas/project/followReceivedProjects.ts';
-import { estimateRangePoints } from '../../../../renderer/infinite-canvas/runs/createRangeRuns.ts';
+import { estimateRangePoints, type RunRange } from '../../../../renderer/infinite-canvas/runs/createRangeRuns.ts';
 import { deriveNodeOrders } from '../../../../renderer/infinite-canvas/runs/nodeCosts.ts';
 import { showProduct } from '../../../../renderer/infinite-canvas/runs/runSelection.ts';
 import { announceReceivedWorks } from '../../../../renderer/page/receivedWorks.ts';
@@ -33,6 +33,7 @@ import { type StandIn, startStandIn } from '../../../doubles/startStandIn.ts';
 import { makeEdge, makeNode } from './graph.ts';
 
 const price = 8;
+const filmPrice = 40;
 const shot = { providerId: 'tovira-cloud', modelId: 'gpt-image-2', quality: 'standard', prompt: '木桌上' };
 
 let standIn: StandIn;
@@ -2037,6 +2038,93 @@ test('mending a card leaves cards alone that have nothing to do with it', async 
   await canvas.runs.runCanvasNode('scene');
   expect(listStatuses()).toEqual(['completed']);
   expect(await studio.readCharge()).toBe(price);
+});
+
+/** The card "failing" fails for one of the products, which is shown then. */
+async function runWorkflowWithFailure(): Promise<void> {
+  const { workflowSettings } = canvas.store.get().project;
+  canvas.editing.changeProject({ workflowSettings: { ...workflowSettings, maxParallelNodes: 1 } });
+  await leaveRunning();
+  canvas.store.set(showProduct(canvas.store.get().queueItems.find(({ status }) => status !== 'completed')!.id));
+  await vi.waitUntil(() => findNode('failing').status === 'failed');
+}
+
+/** Confirms what it asks on the way. */
+async function runRange(range: RunRange): Promise<{ named: number | null; charged: number }> {
+  const [named, charge] = [estimateRangePoints(canvas.store.get(), range), await studio.readCharge()];
+  const run = range === 'changed' ? canvas.runs.runChangedNodes() : canvas.runs.runReachableNodes(range);
+  await Promise.race([run, canvas.store.until(isAsked)]);
+  await canvas.runs.confirmWorkflowRun();
+  await run;
+  return { named, charged: (await studio.readCharge()) - charge };
+}
+
+test.each<[range: RunRange, source: string]>([
+  ['changed', 'finished'],
+  ['to', 'failing'],
+])(
+  'the range "%s" with a failed card makes the film behind a %s one, once and for its price',
+  async (range, source) => {
+    const cards = ['finished', 'failing'].map((id) => makeNode(id, 'imageToImage', shot));
+    const [{ providerId, modelId }] = canvas.store.get().props.managedVideoModels as [ManagedVideoModel];
+    const edges = [...cards.map(({ id }) => `queue.image > ${id}.sourceImage`), `${source}.image > film.sourceImage`];
+    draw(
+      [...cards, makeNode('film', 'video', { providerId, modelId })],
+      edges.map((ends) => makeEdge(ends)),
+    );
+    await addPhotos('teal');
+    for (const next of [{}, { make: 0, status: 'failed' as const }]) standIn.control.job({ next });
+    await runWorkflowWithFailure();
+    canvas.store.set({ selectedNodeId: 'failing' });
+    expect(await runRange(range)).toEqual({ named: price + filmPrice, charged: price + filmPrice });
+    expect(findNode('film').status).toBe('done');
+  },
+);
+
+test('new words beside a failed card reach all photos, for the price that the range names', async () => {
+  const cards = ['failing', 'other'].map((id) => makeNode(id, 'imageToImage', shot));
+  draw(
+    cards,
+    cards.map(({ id }) => makeEdge(`queue.image > ${id}.sourceImage`)),
+  );
+  await addPhotos('teal', 'red', 'gold');
+  standIn.control.job({ next: { make: 0, status: 'failed' } });
+  await runWorkflowWithFailure();
+  canvas.editing.patchCanvasNode('other', { prompt: '阳光' });
+  const { named, charged } = await runRange('changed');
+  expect(charged).toBe(named);
+  const sunny = studio.database
+    .listAllStoredJobs(studio.userId)
+    .filter(({ request }) => 'productBrief' in request && request.productBrief === '阳光');
+  expect(new Set(sunny.map(({ request }) => request.sourceImagePath))).toEqual(
+    new Set(findNode('queue').queueImagePaths),
+  );
+});
+
+test('a new text that several photos need makes the pictures of each once, also behind a failed card', async () => {
+  const nodes = ['failing', 'other'].map((id) => makeNode(id, 'imageToImage', shot));
+  const edges = [makeEdge('queue.image > failing.sourceImage'), makeEdge('failing.image > other.sourceImage')];
+  draw([makeNode('text', 'promptExtract'), ...nodes], [...edges, makeEdge('text.prompt > other.prompt', 'prompt')]);
+  await addPhotos('teal', 'red');
+  standIn.control.job({ next: { make: 0, status: 'failed' } });
+  await runWorkflowWithFailure();
+  const { length: jobCount } = studio.database.listJobs(studio.userId);
+  canvas.editing.patchCanvasNode('text', { prompt: '换一句' });
+  const isHurt = ({ status }: CanvasQueueItem): boolean => status !== 'completed';
+  const products = canvas.store.get().queueItems.toSorted((a, b) => Number(isHurt(b)) - Number(isHurt(a)));
+  for (const { id } of [...products, ...products]) {
+    canvas.store.set(showProduct(id));
+    await runRange('changed');
+  }
+  expect(studio.database.listJobs(studio.userId)).toHaveLength(jobCount + 3);
+});
+
+test('a range mends a product once, however many of its cards have failed, and before new cards behind them', async () => {
+  standIn.control.job({ next: { make: 0, status: 'failed' } });
+  await runWithFailure();
+  await vi.waitUntil(() => ['a', 'b'].every((id) => findNode(id).status === 'failed'));
+  addNode(makeNode('new', 'imageToImage', shot), makeEdge('b.image > new.sourceImage'));
+  expect(await runRange('changed')).toEqual({ named: 3 * price, charged: 3 * price });
 });
 
 test.each([
