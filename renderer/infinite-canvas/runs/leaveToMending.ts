@@ -1,8 +1,8 @@
 import { reachNodes } from '../../../shared/infiniteCanvas/reachNodes.ts';
-import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import type { CanvasState } from '../CanvasState.ts';
-import { findDisplayedNode } from './displayedNodes.ts';
+import { deriveDisplayedNodes, findDisplayedNode } from './displayedNodes.ts';
 import { deriveMendedNodeIds, deriveNodeOrders } from './nodeCosts.ts';
+import { readQueues } from './productResults.ts';
 
 /**
  * What a range has to run itself. A node that has failed in a run of the workflow mends its product, with all that this lacks:
@@ -11,7 +11,7 @@ import { deriveMendedNodeIds, deriveNodeOrders } from './nodeCosts.ts';
 export function leaveToMending(state: CanvasState, nodeIds: readonly string[]): string[] {
   const orders = deriveNodeOrders(state);
   const edges = state.project.workflowEdges;
-  const sharedIds = findSharedNodes(state.project);
+  const sharedIds = findSharedNodes(state);
   let own = nodeIds.flatMap((id) => findDisplayedNode(state, id) ?? []);
   for (const failed of own) {
     if (failed.source !== 'run' || failed.status !== 'failed' || !own.includes(failed)) continue;
@@ -29,8 +29,8 @@ export function leaveToMending(state: CanvasState, nodeIds: readonly string[]): 
 }
 
 /** Texts and backgrounds that photos need: a mending makes them for its own photo, the page for all. */
-function findSharedNodes({ workflowNodes, workflowEdges: edges }: CanvasProject): Set<string> {
-  const queueIds = workflowNodes.filter(({ kind }) => kind === 'imageQueue').map(({ id }) => id);
-  const fedIds = reachNodes(queueIds, edges, 'from');
+function findSharedNodes(state: CanvasState): Set<string> {
+  const edges = state.project.workflowEdges;
+  const fedIds = readQueues(deriveDisplayedNodes(state)).findFed(edges);
   return new Set([...reachNodes([...fedIds], edges, 'to')].filter((id) => !fedIds.has(id)));
 }

@@ -51,7 +51,8 @@ interface OrderingNode {
   edges: readonly WorkflowEdge[];
 }
 
-const readQueues = deriveOnce((nodes: readonly WorkflowNode[]) => {
+/** The queues, and all that they reach. */
+export const readQueues = deriveOnce((nodes: readonly WorkflowNode[]) => {
   const ids = nodes.filter(({ kind }) => kind === 'imageQueue').map(({ id }) => id);
   return { ids, findFed: deriveOnce((edges: readonly WorkflowEdge[]) => reachNodes(ids, edges, 'from')) };
 });
